@@ -34,6 +34,7 @@ const idle: Facts = {
     isQuitting: false,
     isSignedOut: false,
     isMoved: false,
+    awakeMs: 60 * MIN,
     whyAway: () => null,
   },
 };
@@ -42,6 +43,7 @@ const wasQuit = { problem: 'AGENT_SHUTDOWN' };
 const noDrive = { problem: 'RECORDINGS_VOLUME_ABSENT' };
 const crashed: Partial<Attempt> = { end: null, endedAtMs: null, keptUntilMs: null, row: 'open' };
 const isTold = { toldLoss: { kind: 'noTuner', id: 'film' } } as const;
+const leftToAnother = { byAnother: [{ fromMs: at(-2), toMs: null }] };
 const off = { whyAway: () => 'AGENT_NOT_RUNNING' };
 
 test.each<[string, Programme, number, Partial<Facts>, string]>([
@@ -73,6 +75,7 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
   ['has just lost its drive', film([[-2, 20]], noDrive), 20.5, {}, 'asBefore'],
   ['has no drive', film([[-2, 20]], noDrive), 21, {}, 'cutShort 20/60 RECORDINGS_VOLUME_ABSENT'],
   ['has had no drive so far', film([], noDrive), 1, {}, 'failed 0/60 RECORDINGS_VOLUME_ABSENT'],
+  ['had no drive before a restart', film([], noDrive), 1, { awakeMs: 5000 }, 'asBefore'],
   [
     'has no tuner',
     film([], { problem: 'NO_TUNER_AVAILABLE', waiting: { sinceMs: 0, isTold: true } }),
@@ -124,7 +127,7 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
     'nothing',
   ],
   ['was cancelled', film([], { wish: 'unlisted' }), 63, {}, 'asBefore'],
-  ['was recorded by another agent', film([], { isLeftToAnother: true }), 63, {}, 'nothing'],
+  ['was recorded by another agent', film([], leftToAnother), 63, {}, 'nothing'],
   ['was on while the computer was off', film([]), 63, off, 'missed 0/60 AGENT_NOT_RUNNING'],
   ['was asked for while it was on', film([[30, 62]], { knownSinceMs: at(30) }), 63, {}, 'nothing'],
   [

@@ -81,7 +81,7 @@ test.each<[string, number, Partial<Attempt>?]>([
 });
 
 test.each<[string, Partial<Programme>, string]>([
-  ['another agent has recorded', { isLeftToAnother: true }, 'record'],
+  ['another agent has recorded', { byAnother: [{ fromMs: 0, toMs: null }] }, 'record'],
   ['the user has stopped', { wish: 'stopped' }, 'leave'],
   ['has left the list before it was recorded', { wish: 'unlisted' }, 'leave'],
   ['the user has started, and the backend does not list', { wish: 'instant' }, 'record'],

@@ -76,8 +76,17 @@ test('completes a recording under its new path when the user renames its file an
   expect(readlinkSync(join(recordingsDir(), `${id}.ts`))).toBe(path);
 });
 
+test('a recording never gets the path of an earlier one that the user has renamed, because the library knows that one by it', async () => {
+  const first = await home.record({ title: 'News' });
+  const { filePath } = await watchable('News');
+  await recorder.stopRecording(first);
+  renameSync(filePath, join(dirname(filePath), 'Our favourite.ts'));
+  await home.record({ title: 'News' });
+  expect(basename((await watchable('News')).filePath).replace(TODAY, 'DAY')).toBe('DAY - News (2).ts');
+});
+
 test.runIf(process.platform === 'linux')(
-  'completes a recording whose file the user moves out of the recordings folder meanwhile, but not to the trash',
+  'completes a recording whose file the user moves out of the recordings folder, and ends one whose file is deleted, so that its rest gets another file',
   async () => {
     const { followMovedFile } = await import('../../src/services/recording/recorder/movedFile.js');
     const id = await home.record({ title: 'News' });
@@ -97,6 +106,8 @@ test.runIf(process.platform === 'linux')(
     mkdirSync(trash);
     renameSync(deleted.filePath, join(trash, 'Deleted.ts'));
     expect(await followMovedFile(deleted)).toBe(false);
+    await vi.waitFor(() => expect(home.outcomes).toHaveLength(2));
+    expect(home.outcomes[1]).toMatchObject({ result: 'failed', willBeRetried: true });
   },
 );
 
@@ -268,7 +279,7 @@ test('leaves a programme to another agent without telling the backend', async ()
   await home.record();
   expect([begun(), ends(), home.outcomes]).toEqual([[], [], []]);
   const [schedule] = home.backend.schedules.rows;
-  expect(records.findProgramme(schedule?.id ?? '')?.isLeftToAnother).toBe(true);
+  expect(records.findProgramme(schedule?.id ?? '')?.byAnother).toMatchObject([{ toMs: null }]);
 });
 
 test('overtime extends a recording up to its cap, and a capture without a picture leaves no file', async () => {

@@ -1,14 +1,15 @@
 /** Stores which recordings of this agent were imported into the library. Their files may always be served. */
-import { resolve } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
+import { isInside } from '../../util/isInside.js';
 import { mapInTurns } from '../../util/mapInTurns.js';
 import { asRecord, errorText, textOrNull } from '../../util/records.js';
 import { exists, realpath } from '../core/drives.js';
 import { createJournalFolder } from '../core/journal.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { sharedRecordings } from '../core/recordingsOnDisk.js';
-import { ensureFlatSymlink, flatLinkPathOf } from '../recording/captureFile.js';
+import { ensureFlatSymlink, flatLinkPathOf, identityOf } from '../recording/captureFile.js';
 import { findAttempt } from '../recording/programmes.js';
-import { versionOf } from './fileVersion.js';
+import { fileVersion, versionOf } from './fileVersion.js';
 
 /** The content of the file that the agent writes for one imported recording. */
 export interface ImportRecord {
@@ -21,6 +22,8 @@ export interface ImportRecord {
   real_path: string;
   /** The file's `fileVersion`, by which it is found again. Earlier agents did not store it. */
   file_version?: string;
+  /** The file's `identityOf` at its import, which tells the recording from a copy. */
+  file_identity?: string;
   item_id: string;
   program_title: string;
   channel_number: string;
@@ -59,9 +62,7 @@ export function readImportedRecordings(): Promise<boolean> {
 export async function assertOwnRecording(path: string): Promise<string | null> {
   const found = await ownFileAt(path);
   if (found !== null) return found;
-  const record = loadImportedRecordings().findLast(
-    ({ source_path }) => comparable(source_path) === comparable(path),
-  );
+  const record = recordsOf(path).at(-1);
   if (record === undefined) return null;
   const moved = await ownFileAt(record.real_path);
   if (moved !== null) return moved;
@@ -70,8 +71,24 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
 }
 
 /**
- * Finds the imported recordings that the household has renamed or moved within the recordings folder, and notes where they are
- * now. Never rejects.
+ * Returns where the household has moved the recording that the backend knows by this path, or null. Only a file that was renamed
+ * within the recordings folder counts. On another drive, nothing tells the recording from a copy that the household keeps.
+ */
+export async function findMovedRecording(path: string): Promise<string | null> {
+  const folder = await realpath(resolveRecordingsDir()).catch(() => null);
+  if (folder === null || !isInside(folder, path)) return null;
+  const moved = await assertOwnRecording(path);
+  if (moved === null) return null;
+  const [version, identity] = await Promise.all([fileVersion(moved), identityOf(moved)]);
+  const isSame = ({ file_version, file_identity }: ImportRecord) =>
+    file_version === version && file_identity === identity;
+  const isNumbered = identity !== null && !identity.endsWith(':0'); // some drives do not number their files
+  return isNumbered && recordsOf(path).some(isSame) ? moved : null;
+}
+
+/**
+ * Finds the imported recordings that the household has renamed or moved within the recordings folder, or together with that folder,
+ * and notes where they are now. Never rejects.
  */
 export async function followMovedRecordings(): Promise<void> {
   const folder = await realpath(resolveRecordingsDir()).catch(() => null);
@@ -79,25 +96,37 @@ export async function followMovedRecordings(): Promise<void> {
   const versions = new Map<string, string>();
   const paths = new Map<string, string>();
   for (const { path, sizeBytes, mtimeMs } of await sharedRecordings(folder, LIST_SHARED_FOR_MS)) {
-    versions.set(path, versionOf(sizeBytes, mtimeMs));
-    paths.set(versionOf(sizeBytes, mtimeMs), path);
+    const version = versionOf(sizeBytes, mtimeMs);
+    versions.set(path, version);
+    for (const trait of traitsOf(path, version)) paths.set(trait, path);
   }
   for (const [name, record] of records.entries) {
     if (record === null) continue;
     const { real_path: oldPath, file_version: version } = record;
-    const versionThere = versions.get(oldPath);
-    const path = paths.get(version ?? '');
-    if (version === versionThere) continue;
-    if (version === undefined) {
-      record.file_version = versionThere;
-    } else if (path !== undefined) {
+    if (version === versions.get(oldPath)) continue;
+    const traits = version === undefined ? [] : traitsOf(oldPath, version);
+    const path = version === undefined ? oldPath : traits.map((trait) => paths.get(trait)).find(Boolean);
+    if (path === undefined) continue;
+    record.file_version = versions.get(path);
+    // A record of an earlier version has no identity. Later, the file found may be a copy.
+    if (version === undefined) record.file_identity = (await identityOf(path)) ?? undefined;
+    if (path !== oldPath) {
       console.log(`[library] "${record.program_title}" was moved from ${oldPath} to ${path}`);
       record.real_path = path;
       await ensureFlatSymlink(path, flatLinkPathOf(folder, record.recording_id));
-    } else continue;
+    }
     records.set(name, record);
     ownFiles = null;
   }
+}
+
+/**
+ * Returns by what a moved file is recognised: its version, or its size and its name with that of its folder. Many drives store less
+ * exact times, so the version of a file can change when it is moved to another drive.
+ */
+function traitsOf(path: string, version: string): string[] {
+  const [size] = version.split(' ');
+  return [version, `${size} ${basename(dirname(path))}/${basename(path)}`];
 }
 
 /**
@@ -133,6 +162,10 @@ export function forgetImportedRecording(path: string): void {
   ownFiles = null;
 }
 
+function recordsOf(path: string): ImportRecord[] {
+  return loadImportedRecordings().filter(({ source_path }) => comparable(source_path) === comparable(path));
+}
+
 async function ownFileAt(path: string): Promise<string | null> {
   const areAllKnown = await readImportedRecordings();
   const realPath = await realpath(path).catch(() => null);
@@ -157,6 +190,7 @@ function parseRecord(content: unknown): ImportRecord | null {
     source_path: text('source_path'),
     real_path: text('real_path'),
     file_version: textOrNull(fields.file_version) ?? undefined,
+    file_identity: textOrNull(fields.file_identity) ?? undefined,
     item_id: text('item_id'),
     program_title: text('program_title'),
     channel_number: text('channel_number'),

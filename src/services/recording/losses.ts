@@ -31,6 +31,8 @@ export interface Facts {
   isSignedOut: boolean;
   /** True when the guide has moved the programme, and its new time has a record of its own. */
   isMoved: boolean;
+  /** How long the agent has been running since its start or the last sleep. */
+  awakeMs: number;
   /** Returns why the agent was off or asleep in that time; null when it was not. */
   whyAway(fromMs: number, toMs: number): string | null;
 }
@@ -46,9 +48,6 @@ const LATE_START_MS = 30_000;
 const SHORTEST_UNSEEN_SEC = 10;
 /** After so long, the household hears of a problem. This is a little less than the time between two polls. */
 const LASTING_PROBLEM_MS = 50_000;
-/** Stands for the time in which another agent has recorded the programme. That time is not lost. */
-const OTHER_AGENT = 'OTHER_AGENT';
-const AWAY = ['AGENT_SHUTDOWN', 'AGENT_NOT_RUNNING', 'MACHINE_ASLEEP'];
 const NO_ROOM = ['RECORDINGS_VOLUME_ABSENT', 'INSUFFICIENT_DISK_SPACE', 'DISK_FULL_RUNTIME'];
 /** These reasons only say that nothing was saved. */
 const VAGUE = ['FFMPEG_FAILED', 'SPAWN_FAILED', 'NO_OUTPUT_FILE'];
@@ -62,12 +61,12 @@ export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | '
   const isOn = isMoved || nowMs < effectiveWindow(schedule).endMs; // otherwise, only padding is recorded
   if (receivedUntilMs !== null && isOn && toldLoss !== null && toldLoss.kind !== 'cutShort') return 'nothing';
   if (isMoved || isGivenUp(programme) || isUnsettled(programme, isActive)) return 'asBefore';
-  const loss = lossOf(programme, receivedUntilMs);
+  const loss = lossOf(programme, nowMs, receivedUntilMs);
   const problem = problemOf(programme, facts);
   if (isLast(programme, facts)) return loss ?? 'nothing';
   if (loss === null || problem === null || toldLoss !== null || isActive) return 'asBefore';
   // After a start or a sleep, the problem may be over. The next attempt shows that.
-  if (facts.whyAway(nowMs - LASTING_PROBLEM_MS, nowMs) !== null) return 'asBefore';
+  if (facts.awakeMs < LASTING_PROBLEM_MS) return 'asBefore';
   const isStuck =
     (problem === 'NO_TUNER_AVAILABLE' && waiting?.isTold) ||
     (NO_ROOM.includes(problem) && isLasting(programme, savedUntilMs(programme), nowMs));
@@ -84,15 +83,22 @@ export function alertFor({ savedSec, code }: Loss, { toldLoss }: Programme): Los
 }
 
 /**
- * Returns what is lost of the programme if nothing more is recorded; null when hardly a minute is missing. `receivedUntilMs` is
- * for a recording that is running.
+ * Returns what is lost of the programme if nothing more is recorded; null when hardly a minute is missing. What another agent of
+ * the household could record is not lost. `receivedUntilMs` is for a recording that is running.
  */
-export function lossOf(programme: Programme, receivedUntilMs: number | null = null): Loss | null {
+export function lossOf(
+  programme: Programme,
+  nowMs: number,
+  receivedUntilMs: number | null = null,
+): Loss | null {
   const saved = savedParts(programme, receivedUntilMs);
   const due = { fromMs: dueSinceMs(programme, saved), toMs: effectiveWindow(programme.schedule).endMs };
-  const missing = saved.reduce(without, [due]);
-  const savedMs = lengthOf([due]) - lengthOf(missing);
-  const costs = costsOf(programme, savedMs > 0 ? missing : missingUntilStop(programme, missing));
+  const unsaved = saved.reduce(without, [due]);
+  const savedMs = lengthOf([due]) - lengthOf(unsaved);
+  const missing = programme.byAnother
+    .map(({ fromMs, toMs }) => ({ fromMs, toMs: toMs ?? nowMs }))
+    .reduce(without, savedMs > 0 ? unsaved : missingUntilStop(programme, unsaved));
+  const costs = costsOf(programme, missing);
   const lostMs = [...costs.values()].reduce((sum, ms) => sum + ms, 0);
   const isAllLost = lostMs > 0 && lostMs === lengthOf([due]);
   if (!isAllLost && !(lostMs > SLACK_MS)) return null; // also without valid times
@@ -109,14 +115,14 @@ export function lossOf(programme: Programme, receivedUntilMs: number | null = nu
  * known.
  */
 export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[] {
-  const { schedule, attempts, obstacles, isLeftToAnother } = programme;
+  const { schedule, attempts, obstacles } = programme;
   const { nowMs, isActive, receivedUntilMs } = facts;
   const { effStartMs, effEndMs } = effectiveWindow(schedule);
   const last = obstacles.at(-1);
   const before = obstacles.slice(0, -1);
   const fromMs = Math.max(effStartMs, last?.untilMs ?? 0);
   const toMs = Math.min(effEndMs, nowMs);
-  if (!(fromMs < toMs) || lossOf(programme, receivedUntilMs) === null) return obstacles;
+  if (!(fromMs < toMs) || lossOf(programme, nowMs, receivedUntilMs) === null) return obstacles;
   const problem = problemOf(programme, facts);
   const whyAway = problem === 'AGENT_SHUTDOWN' ? null : facts.whyAway(fromMs, toMs);
   if (isActive && whyAway === null) {
@@ -124,11 +130,8 @@ export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[
     const begunAtMs = attempts.at(-1)?.begunAtMs ?? 0; // the last obstacle has lasted until then
     return [...before, { ...last, untilMs: Math.max(last.untilMs, begunAtMs) }];
   }
-  const now = { code: isLeftToAnother ? OTHER_AGENT : (whyAway ?? problem), untilMs: nowMs };
-  if (last?.code === now.code) return [...before, now];
-  // The other agent may have begun as soon as this one was away, unless this one has recorded since.
-  const isTakenOver = isLeftToAnother && AWAY.includes(last?.code ?? '') && savedUntilMs(programme) <= fromMs;
-  return isTakenOver ? [...before, now] : [...obstacles, now];
+  const now = { code: whyAway ?? problem, untilMs: nowMs };
+  return last?.code === now.code ? [...before, now] : [...obstacles, now];
 }
 
 /**
@@ -153,8 +156,9 @@ export function isLasting({ schedule, knownSinceMs }: Programme, sinceMs: number
 }
 
 /** Returns why the programme is not being recorded; null when that is unknown. */
-function problemOf({ problem }: Programme, { isSignedOut }: Facts): string | null {
-  return isSignedOut ? 'SIGNED_OUT' : problem;
+function problemOf({ problem, wish }: Programme, { isSignedOut }: Facts): string | null {
+  if (isSignedOut) return 'SIGNED_OUT';
+  return wish === 'cancelled' ? null : problem; // after the next sign-in, nobody tries before the backend's list arrives
 }
 
 /** Returns true when nobody wants the programme any more. After a sign-out, the household still wants what was begun. */
@@ -211,21 +215,16 @@ function savedParts({ attempts }: Programme, receivedUntilMs: number | null): Sp
   });
 }
 
-/**
- * Returns for each obstacle how much of the missing time it has cost. The last one also explains what comes after it, except that
- * nobody knows how long another agent will record.
- */
+/** Returns for each obstacle how much of the missing time it has cost. The last one also explains what comes after it. */
 function costsOf({ obstacles }: Programme, missing: Span[]): Map<string | null, number> {
   const costs = new Map<string | null, number>();
   let unexplained = missing;
-  const lastCode = obstacles.at(-1)?.code ?? null;
-  const rest = { code: lastCode === OTHER_AGENT ? null : lastCode, untilMs: Number.POSITIVE_INFINITY };
+  const rest = { code: obstacles.at(-1)?.code ?? null, untilMs: Number.POSITIVE_INFINITY };
   for (const { code, untilMs } of [...obstacles, rest]) {
     const later = without(unexplained, { fromMs: 0, toMs: untilMs });
     costs.set(code, (costs.get(code) ?? 0) + lengthOf(unexplained) - lengthOf(later));
     unexplained = later;
   }
-  costs.delete(OTHER_AGENT);
   return costs;
 }
 

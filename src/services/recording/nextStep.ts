@@ -69,8 +69,8 @@ export interface Programme {
    * the backend hears of it only when it receives something. Otherwise a channel without reception would add a row a minute.
    */
   isStartAnswered: boolean;
-  /** True when another agent of the household records the programme. */
-  isLeftToAnother: boolean;
+  /** When another agent of the household could record the programme, oldest first. It may still do so if `toMs` is null. */
+  byAnother: { fromMs: number; toMs: number | null }[];
   /** Since when the agent was off or asleep, if it heard of the programme right after that; else null. */
   unheardSinceMs: number | null;
   /** What has kept this agent from recording, oldest first. Each explains the time since the one before it. */

@@ -32,6 +32,8 @@ export interface Found {
 /** How long the record of a programme is kept after its end. The list of missed recordings goes back as far. */
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 const LAST_MINUTE_MS = 60_000;
+/** After a start or a sleep, the agent hears within this time who may use the tuner device. */
+const CLAIMS_HEARD_MS = 120_000;
 
 const file = createStateFile<Records>({
   path: () => join(appHome(), '.trevik', 'programmes.json'),
@@ -137,7 +139,6 @@ export function noteList(
     programme.wish = 'unlisted';
     programme.mayLeaveList ||= hasBegun(programme);
   }
-  const { allowed } = mayRecordFrom(getPrimaryDevice()?.DeviceID);
   const unheardSinceMs = awaySince();
   for (const schedule of schedules) {
     const programme = programmeOf(schedule, unheardSinceMs);
@@ -146,7 +147,7 @@ export function noteList(
     programme.notFoundCount = 0;
     programme.mayLeaveList = unreported.some((one) => one !== programme && one.schedule.id === schedule.id);
     if (programme.wish !== 'stopped') programme.wish = 'listed';
-    noteRecorder(programme, allowed || !scheduleConsumesTuner(schedule));
+    noteRecorder(programme);
   }
   listedAtMs = askedAtMs;
   forgetUseless();
@@ -156,11 +157,19 @@ export function noteList(
  * Notes whether this agent or another one records the programme. A change in the last minute is ignored, because it comes too
  * late for the other agent to begin.
  */
-export function noteRecorder(programme: Programme, isThisAgent: boolean): void {
-  if (!(Date.now() < effectiveWindow(programme.schedule).endMs - LAST_MINUTE_MS)) return;
-  const obstacle = programme.obstacles.at(-1);
-  if (programme.isLeftToAnother && isThisAgent && obstacle) obstacle.untilMs = Date.now(); // it has lasted until now
-  programme.isLeftToAnother = !isThisAgent;
+export function noteRecorder({ schedule, byAnother }: Programme): void {
+  const device = getPrimaryDevice();
+  const needsDevice = scheduleConsumesTuner(schedule);
+  if (needsDevice && device === null) return; // the other agent may still record from it
+  const isThisAgent = !needsDevice || mayRecordFrom(device?.DeviceID).allowed;
+  const nowMs = Date.now();
+  if (!(nowMs < effectiveWindow(schedule).endMs - LAST_MINUTE_MS)) return;
+  const current = byAnother.find(({ toMs }) => toMs === null);
+  if (isThisAgent && current) current.toMs = nowMs;
+  if (isThisAgent || current) return;
+  // The other agent may have begun as soon as this one was off or asleep.
+  const absence = getBlindIntervals().findLast(({ toMs }) => toMs > nowMs - CLAIMS_HEARD_MS);
+  byAnother.push({ fromMs: absence?.fromMs ?? nowMs, toMs: null });
 }
 
 /**
@@ -341,16 +350,17 @@ function parseRecords(content: unknown): Records {
   const { version, programmes } = asRecord(content);
   const parsed = (Array.isArray(programmes) ? programmes : []).map(parseProgramme);
   // Only the backend knows whether another agent has recorded them. They wait for its first list.
-  for (const programme of parsed)
-    if (!hasHistory(programme) && (!isOn(programme) || programme.isLeftToAnother))
-      programme.wish = 'cancelled';
+  for (const programme of parsed) {
+    const isLeftToAnother = programme.byAnother.some(({ toMs }) => toMs === null);
+    if (!hasHistory(programme) && (!isOn(programme) || isLeftToAnother)) programme.wish = 'cancelled';
+  }
   return { programmes: parsed, isComplete: version === 1 };
 }
 
 /** Fields that are missing get the values of a new record. */
 function parseProgramme(content: unknown): Programme {
   const row = asRecord(content);
-  const { wish, waiting, attempts, obstacles, toldLoss } = row;
+  const { wish, waiting, attempts, byAnother, obstacles, toldLoss } = row;
   const { sinceMs, isTold } = asRecord(waiting);
   const programme: Programme = {
     schedule: normalizeSchedule(row.schedule),
@@ -368,7 +378,7 @@ function parseProgramme(content: unknown): Programme {
     interruptedAtMs: null, // a viewer may have given way in vain only because the agent ended
     startReply: asRecord(row.startReply),
     isStartAnswered: false, // the user may have cancelled it while the agent was off
-    isLeftToAnother: row.isLeftToAnother === true,
+    byAnother: (Array.isArray(byAnother) ? byAnother : []).map(parseSpan),
     unheardSinceMs: numberOrNull(row.unheardSinceMs),
     obstacles: (Array.isArray(obstacles) ? obstacles : []).map(parseObstacle),
     toldLoss: parseAlert(toldLoss),
@@ -376,6 +386,11 @@ function parseProgramme(content: unknown): Programme {
   };
   if (typeof toldLoss === 'string') programme.toldLoss = findAlert(programme);
   return programme;
+}
+
+function parseSpan(content: unknown): Programme['byAnother'][number] {
+  const { fromMs, toMs } = asRecord(content);
+  return { fromMs: numberOrNull(fromMs) ?? 0, toMs: numberOrNull(toMs) };
 }
 
 function parseObstacle(content: unknown): Obstacle {

@@ -157,7 +157,7 @@ export function getMissedSchedules(sinceMs = MISSED_LOOKBACK_MS): MissedSchedule
   const after = Date.now() - sinceMs;
   return allProgrammes()
     .filter(({ isMissed }) => isMissed)
-    .map((programme) => ({ ...viewOf(programme), reasonCode: lossOf(programme)?.code }))
+    .map((programme) => ({ ...viewOf(programme), reasonCode: lossOf(programme, Date.now())?.code }))
     .filter(({ effEndMs }) => effEndMs > after)
     .sort((a, b) => b.effEndMs - a.effEndMs);
 }
