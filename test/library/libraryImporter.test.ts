@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
   copyFileSync,
+  existsSync,
   mkdirSync,
   readdirSync,
   realpathSync,
@@ -148,7 +149,7 @@ test('a scan of the recordings folder adds no recording that is being recorded o
   ]);
 });
 
-test('finds a recording that the household has renamed together with its folder, and a scan keeps its item', async () => {
+test('finds a recording that the household has renamed together with its folder; a scan keeps its item, and a deletion its neighbour', async () => {
   const recordings = await useRecordingsFolder();
   const { assertOwnRecording, findRecording } = await import(
     '../../src/services/library/importedRecordings.js'
@@ -166,9 +167,18 @@ test('finds a recording that the household has renamed together with its folder,
   const before = items().map(({ id }) => id);
   expect(await home.scan()).toMatchObject({ created: 0, removed: 0 });
   expect(items().map(({ id }) => id)).toEqual(before);
+
+  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+  home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
+  expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
+  expect(readdirSync(join(recordings, 'Holidays'))).toEqual(['Film.ts']);
+  expect(readdirSync(recordings)).toEqual(['Holidays', 'r-2.ts']);
 });
 
-test('a copy that the household has made of a recording stays when the recording is deleted, and is in the library', async () => {
+test.each([
+  'a copy that the household has made of a recording stays when the recording is deleted, and is in the library',
+  'the copy also stays when the household has deleted the file before',
+])('%s', async (title) => {
   const recordings = await useRecordingsFolder();
   const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
   const news = recorded('News');
@@ -176,6 +186,7 @@ test('a copy that the household has made of a recording stays when the recording
   copyFileSync(news.filePath, copy);
   for (const path of [news.filePath, copy]) utimesSync(path, 1_800_000_000, 1_800_000_000); // file managers keep the time
   await importer.importRecording(news);
+  if (title.endsWith('before')) rmSync(news.filePath);
 
   const { libraryItems } = home.backend;
   libraryItems.items = [];
@@ -185,7 +196,7 @@ test('a copy that the household has made of a recording stays when the recording
     await home.scan();
     expect(items().map(({ source_path }) => source_path)).toEqual([copy]);
   }
-  expect(readdirSync(recordings)).toEqual(['Our favourite.ts']);
+  expect([news.filePath, copy].map(existsSync)).toEqual([false, true]);
   await vi.waitFor(() => expect(readdirSync(join(homedir(), 'Trevik/.cache/library-imports'))).toEqual([]));
 });
 

@@ -73,17 +73,46 @@ test('reconnects within 70 s when the backend stops answering', async () => {
   await until(() => phase() === 'connected');
 });
 
-test("an agent on standby waits 30 s when the household's recorder has replaced its connection", async () => {
+test("an agent on standby leaves the connection to the household's recorder until it is the recorder itself", async () => {
   const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
+  const claim = (granted: boolean) =>
+    applyClaimResponse([{ hdhomerunId: 'box', granted, ownerAgentLabel: 'Den' }], !granted);
   const replace = (farEnd: FarEnd) => farEnd.socket.close(1000, 'replaced');
   replace(await home.connectTunnel());
   await waits(1);
   vi.advanceTimersByTime(1000);
   const second = await until(() => home.backend.tunnel.sockets[1]);
   await second.request('/').answer;
-  applyClaimResponse([{ hdhomerunId: 'box', granted: false, ownerAgentLabel: 'Den' }], true);
+  claim(false);
   replace(second);
   await waits(30);
+  vi.advanceTimersByTime(600_000);
+  expect(phase()).toBe('reconnecting');
+  claim(true);
+  vi.advanceTimersByTime(30_000);
+  await until(() => phase() === 'connected');
+  expect(dials()).toHaveLength(3);
+});
+
+test.each([
+  ['takes a new id if its home folder is a copy', 'elsewhere', true],
+  ['keeps its id in its own home folder', undefined, false],
+])('an agent whose connection is replaced again and again %s', async (_, folder, isNew) => {
+  const { changeUserConfig, getAgentId } = await import('../../src/services/core/userConfig.js');
+  const before = getAgentId();
+  if (folder !== undefined) changeUserConfig({ agentIdFolder: folder });
+  let farEnd = await home.connectTunnel();
+  for (let count = 1; count <= 25; count += 1) {
+    vi.advanceTimersByTime(8000);
+    if (count < 20) expect(getAgentId()).toBe(before);
+    farEnd.socket.close(1000, 'replaced');
+    await waits(1);
+    vi.advanceTimersByTime(1000);
+    farEnd = await until(() => home.backend.tunnel.sockets[count]);
+    await farEnd.request('/').answer;
+  }
+  expect(getAgentId() !== before).toBe(isNew);
+  expect(dials().at(-1)?.credential === null).toBe(isNew);
 });
 
 test('retries after refused connections, but not after a stop', async () => {

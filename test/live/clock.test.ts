@@ -295,14 +295,17 @@ test('new streams use the temporary folder when the buffer folder is not writabl
   expect(live.getStreamOutputDir('2.2')).toBe(before);
 });
 
-test('after a start, deletes the folders of earlier streams, but not one that another computer writes to', async () => {
+test('after a start, deletes the folders of earlier streams, but not those of another computer on the same server', async () => {
   const { dir } = await resolveStreamBase();
-  const [left = '', shared = ''] = ['7_1', '8_1'].map((name) => join(dir, `trevik-stream-${name}`));
-  for (const folder of [left, shared]) mkdirSync(folder);
+  const left = join(dir, 'trevik-stream-7_1');
+  const [running = '', abandoned = ''] = ['7_1', '8_1'].map((name) =>
+    join(dir, '..', 'another agent', `trevik-stream-${name}`),
+  );
+  for (const folder of [left, running, abandoned]) mkdirSync(folder, { recursive: true });
+  utimesSync(running, new Date(), new Date(Date.now() - 3_600_000)); // by the server's clock
+  utimesSync(abandoned, new Date(), new Date(Date.now() - 2 * 86_400_000));
   live.cleanupStaleStreamDirs();
-  seconds(119);
-  utimesSync(shared, new Date(), new Date());
-  seconds(1);
-  await vi.waitFor(() => expect(existsSync(left)).toBe(false));
-  expect(existsSync(shared)).toBe(true);
+  seconds(120);
+  await vi.waitFor(() => expect([left, abandoned].filter(existsSync)).toEqual([]));
+  expect(existsSync(running)).toBe(true);
 });

@@ -34,6 +34,7 @@ const idle: Facts = {
     isQuitting: false,
     isSignedOut: false,
     isMoved: false,
+    awakeMs: 60 * MIN,
     whyAway: () => null,
   },
 };
@@ -74,6 +75,7 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
   ['has just lost its drive', film([[-2, 20]], noDrive), 20.5, {}, 'asBefore'],
   ['has no drive', film([[-2, 20]], noDrive), 21, {}, 'cutShort 20/60 RECORDINGS_VOLUME_ABSENT'],
   ['has had no drive so far', film([], noDrive), 1, {}, 'failed 0/60 RECORDINGS_VOLUME_ABSENT'],
+  ['had no drive before a restart', film([], noDrive), 1, { awakeMs: 5000 }, 'asBefore'],
   [
     'has no tuner',
     film([], { problem: 'NO_TUNER_AVAILABLE', waiting: { sinceMs: 0, isTold: true } }),

@@ -76,6 +76,15 @@ test('completes a recording under its new path when the user renames its file an
   expect(readlinkSync(join(recordingsDir(), `${id}.ts`))).toBe(path);
 });
 
+test('a recording never gets the path of an earlier one that the user has renamed, because the library knows that one by it', async () => {
+  const first = await home.record({ title: 'News' });
+  const { filePath } = await watchable('News');
+  await recorder.stopRecording(first);
+  renameSync(filePath, join(dirname(filePath), 'Our favourite.ts'));
+  await home.record({ title: 'News' });
+  expect(basename((await watchable('News')).filePath).replace(TODAY, 'DAY')).toBe('DAY - News (2).ts');
+});
+
 test.runIf(process.platform === 'linux')(
   'completes a recording whose file the user moves out of the recordings folder meanwhile, but not to the trash',
   async () => {

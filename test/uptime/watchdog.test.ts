@@ -115,6 +115,26 @@ test('does not relaunch the agent while another program has the port, and serves
   stopLocalServer();
 });
 
+test("starts the local server as soon as another user's agent, which had the port, has ended", async () => {
+  answer = (response) => response.end('{}');
+  const { startLocalServer, stopLocalServer } = await import('../../src/services/server/localServer.js');
+  const health = () => watchdog.getWatchdogState().localServerHealthy;
+  startLocalServer();
+  start(() => {
+    stopLocalServer();
+    startLocalServer();
+  });
+  await probes(1);
+  await until(health);
+  await home.stopLocalServer();
+  await probes(1);
+  await until(() => health() === null);
+  await probes(1);
+  await until(health);
+  expect(watchdog.getWatchdogState().serverRestartsSinceSuccess).toBe(0);
+  stopLocalServer();
+});
+
 test('does not restart the server when it is stopped while a probe is pending', async () => {
   start();
   await probes(3);

@@ -29,6 +29,8 @@ const journal = createStateFile({
   onWriteError: (error) => console.error('[sleepJournal] could not persist', error),
 });
 let suspendedAt: number | null = null;
+/** When the agent started or last woke, by `performance.now()`, which does not change when the clock is set. */
+let awakeSince = performance.now();
 const heartbeat = createRepeatedTask(persist, {
   everyMs: HEARTBEAT_INTERVAL_MS,
   failure: '[sleepJournal] could not persist',
@@ -64,6 +66,7 @@ export function noteResume(): void {
   const { lastAliveMs, intervals } = journal.load();
   const fromMs = suspendedAt ?? lastAliveMs;
   suspendedAt = null;
+  awakeSince = performance.now();
   if (fromMs === null) {
     console.warn('[sleepJournal] resume with no recorded suspend — cannot attribute the interval');
   } else {
@@ -97,6 +100,11 @@ export function missReasonCodeFor(
   const kind = blindDuring(startMs, endMs);
   if (kind === null) return null;
   return kind === 'suspend' ? 'MACHINE_ASLEEP' : 'AGENT_NOT_RUNNING';
+}
+
+/** Returns how long the agent has been running since its start or the last sleep. */
+export function awakeMs(): number {
+  return suspendedAt === null ? performance.now() - awakeSince : 0;
 }
 
 /** Returns how long the computer slept in that time. */

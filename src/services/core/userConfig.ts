@@ -1,6 +1,6 @@
 /** The user's settings in `~/.trevik/config.json`. They are read once, kept in memory and written after every change. */
 import { randomBytes, randomInt, randomUUID } from 'node:crypto';
-import { chmodSync, existsSync, readFileSync, renameSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { appHome, config } from '../../config.js';
 import { writeJsonAtomic } from '../../util/atomicFile.js';
@@ -14,6 +14,8 @@ export interface UserConfig {
   localStreamToken?: string;
   localStreamTokenAccount?: string;
   agentId?: string;
+  /** The inode of the folder for which the agent id was generated. A copy on another computer has a different one. */
+  agentIdFolder?: string;
   notifications?: Record<string, boolean>;
   hardwareEncoding?: boolean;
   surroundSound?: boolean;
@@ -78,6 +80,10 @@ export function loadUserConfig(): UserConfig {
     write();
     console.log(`[userConfig] Generated agent identity ${settings.agentId}`);
   }
+  if (settings.agentIdFolder === undefined) {
+    settings.agentIdFolder = folderInode();
+    write();
+  }
   return settings;
 }
 
@@ -92,6 +98,19 @@ export function changeUserConfig(change: Partial<UserConfig>): UserConfig {
 
 export function getAgentId(): string {
   return loadUserConfig().agentId ?? '';
+}
+
+/**
+ * Generates a new agent id if the settings were copied from another computer. Returns whether they were. Call this only when the
+ * agent of the other computer still runs: if this computer has replaced it, the deleted recordings of the old id are still to be
+ * removed here.
+ */
+export function replaceCopiedAgentId(): boolean {
+  const agentIdFolder = folderInode();
+  if (agentIdFolder === undefined || loadUserConfig().agentIdFolder === agentIdFolder) return false;
+  const { agentId } = changeUserConfig({ agentId: randomUUID(), agentIdFolder });
+  console.log(`[userConfig] Another computer uses the same agent identity — generated ${agentId}`);
+  return true;
 }
 
 /** Returns the token with which players at home identify themselves. It must not be logged. */
@@ -207,6 +226,14 @@ function newStreamToken(): string {
   return randomBytes(32).toString('hex');
 }
 
+function folderInode(): string | undefined {
+  try {
+    return statSync(dirname(getConfigFilePath()), { bigint: true }).ino.toString();
+  } catch {
+    return undefined; // the file could not be written either
+  }
+}
+
 function write(): void {
   try {
     writeJsonAtomic(getConfigFilePath(), cached, { secret: true, durable: true });
@@ -260,6 +287,7 @@ function parseUserConfig(raw: Record<string, unknown>): UserConfig {
     localStreamToken: token !== null && token.length >= MIN_TOKEN_LENGTH ? token : undefined,
     localStreamTokenAccount: textOrNull(raw.localStreamTokenAccount) ?? undefined,
     agentId: textOrNull(raw.agentId) ?? undefined,
+    agentIdFolder: textOrNull(raw.agentIdFolder) ?? undefined,
     notifications: switches.length > 0 ? Object.fromEntries(switches) : undefined,
     hardwareEncoding: flag(raw.hardwareEncoding),
     surroundSound: flag(raw.surroundSound),

@@ -219,7 +219,8 @@ function healthInput(
     heartbeatRunning: heartbeat.running,
     heartbeatLastOkAtMs: heartbeat.lastOkAt,
     awakeSinceMs: getBlindIntervals().at(-1)?.toMs ?? null,
-    tunnelPhase: tunnel.phase,
+    // An agent on standby leaves the tunnel to the household's recorder. Its own connection are the heartbeats.
+    tunnelPhase: tunnel.phase === 'reconnecting' && standbyLabel() !== null ? 'connected' : tunnel.phase,
     tunnelRetryInSec: tunnel.retryInSec,
     deviceCount: getCachedDevices().length,
     discoveryStatus: discovery.status,

@@ -8,7 +8,7 @@ import { resolveRecordingsDir } from '../core/paths.js';
 import { sharedRecordings } from '../core/recordingsOnDisk.js';
 import { ensureFlatSymlink, flatLinkPathOf } from '../recording/captureFile.js';
 import { findAttempt } from '../recording/programmes.js';
-import { versionOf } from './fileVersion.js';
+import { fileNumber, fileVersion, versionOf } from './fileVersion.js';
 
 /** The content of the file that the agent writes for one imported recording. */
 export interface ImportRecord {
@@ -21,6 +21,8 @@ export interface ImportRecord {
   real_path: string;
   /** The file's `fileVersion`, by which it is found again. Earlier agents did not store it. */
   file_version?: string;
+  /** The file's `fileNumber`, which tells the recording from a copy. */
+  file_number?: string;
   item_id: string;
   program_title: string;
   channel_number: string;
@@ -59,14 +61,26 @@ export function readImportedRecordings(): Promise<boolean> {
 export async function assertOwnRecording(path: string): Promise<string | null> {
   const found = await ownFileAt(path);
   if (found !== null) return found;
-  const record = loadImportedRecordings().findLast(
-    ({ source_path }) => comparable(source_path) === comparable(path),
-  );
+  const record = recordsOf(path).at(-1);
   if (record === undefined) return null;
   const moved = await ownFileAt(record.real_path);
   if (moved !== null) return moved;
   await followMovedRecordings();
   return ownFileAt(record.real_path);
+}
+
+/**
+ * Returns where the household has moved the recording that the backend knows by this path, or null. Never returns a copy of the
+ * recording.
+ */
+export async function findMovedRecording(path: string): Promise<string | null> {
+  const moved = await assertOwnRecording(path);
+  if (moved === null) return null;
+  const [version, number] = await Promise.all([fileVersion(moved), fileNumber(moved)]);
+  const isMoved = recordsOf(path).some(
+    ({ file_version, file_number }) => number !== null && file_number === number && file_version === version,
+  );
+  return isMoved ? moved : null;
 }
 
 /**
@@ -90,6 +104,7 @@ export async function followMovedRecordings(): Promise<void> {
     if (version === versionThere) continue;
     if (version === undefined) {
       record.file_version = versionThere;
+      record.file_number = (await fileNumber(oldPath)) ?? undefined;
     } else if (path !== undefined) {
       console.log(`[library] "${record.program_title}" was moved from ${oldPath} to ${path}`);
       record.real_path = path;
@@ -133,6 +148,10 @@ export function forgetImportedRecording(path: string): void {
   ownFiles = null;
 }
 
+function recordsOf(path: string): ImportRecord[] {
+  return loadImportedRecordings().filter(({ source_path }) => comparable(source_path) === comparable(path));
+}
+
 async function ownFileAt(path: string): Promise<string | null> {
   const areAllKnown = await readImportedRecordings();
   const realPath = await realpath(path).catch(() => null);
@@ -157,6 +176,7 @@ function parseRecord(content: unknown): ImportRecord | null {
     source_path: text('source_path'),
     real_path: text('real_path'),
     file_version: textOrNull(fields.file_version) ?? undefined,
+    file_number: textOrNull(fields.file_number) ?? undefined,
     item_id: text('item_id'),
     program_title: text('program_title'),
     channel_number: text('channel_number'),

@@ -17,7 +17,8 @@ import {
   shouldDetectCommercials,
 } from '../recording/recordingOptions.js';
 import { setImportedFiles } from '../recording/recordingReconciliation.js';
-import { fileVersion } from './fileVersion.js';
+import { fileNumber, fileVersion } from './fileVersion.js';
+import type { ImportRecord } from './importedRecordings.js';
 import {
   followMovedRecordings,
   loadImportedRecordings,
@@ -149,7 +150,11 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
 
   const item = await describeRecording(context, stats.size);
   const realPath = await realpath(filePath).catch(() => filePath);
-  const version = (await fileVersion(realPath)) ?? undefined;
+  const file = {
+    real_path: realPath,
+    file_version: (await fileVersion(realPath)) ?? undefined,
+    file_number: (await fileNumber(realPath)) ?? undefined,
+  };
   let reply: unknown;
   try {
     const body = { agent_id: agentId, items: [item] };
@@ -162,7 +167,7 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
     const said = `${status ?? 'ERR'} ${failureMessage(error)}`;
     return refuse('post-failed', `POST /api/library/items failed for "${context.programTitle}": ${said}`);
   }
-  const result = settleImport(context, [realPath, version], item.duration_seconds, asRecord(reply));
+  const result = settleImport(context, file, item.duration_seconds, asRecord(reply));
   forgetImport(recordingId);
   return result;
 }
@@ -190,7 +195,7 @@ async function describeRecording(context: ImportContext, bytes: number) {
 /** Handles the backend's answer to an import. */
 function settleImport(
   context: ImportContext,
-  [realPath, version]: [path: string, version: string | undefined],
+  file: Pick<ImportRecord, 'real_path' | 'file_version' | 'file_number'>,
   durationSec: number | null,
   { results, failures }: JsonRecord,
 ): ImportResult {
@@ -209,8 +214,7 @@ function settleImport(
     schedule_id: scheduleId,
     recording_id: recordingId,
     source_path: filePath,
-    real_path: realPath,
-    file_version: version,
+    ...file,
     item_id: itemId,
     program_title: programTitle,
     channel_number: channelNumber,

@@ -12,7 +12,7 @@ import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
 import { noteRecordingFile } from '../core/recordingsOnDisk.js';
 import { getAgentId } from '../core/userConfig.js';
-import { forgetImportedRecording, readImportedRecordings } from './importedRecordings.js';
+import { findMovedRecording, forgetImportedRecording, readImportedRecordings } from './importedRecordings.js';
 import type { LibraryFolder } from './libraryFolders.js';
 import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from './libraryFolders.js';
 import { itemListedAtMs } from './libraryMaps.js';
@@ -129,6 +129,7 @@ async function purge(
 ): Promise<Verdict> {
   if (!(await isDriveThere(path))) return 'skipped'; // the file may still exist, so the entry stays in the queue
   if (!(await readImportedRecordings())) return 'skipped'; // the recording could not be forgotten
+  let file: string | null = path;
   try {
     const stats = await lstat(path);
     if (stats.isDirectory()) {
@@ -140,14 +141,17 @@ async function purge(
       return 'confirmed';
     }
   } catch (error) {
-    if (isMissing(error)) {
-      forgetImportedRecording(path);
-      return 'confirmed';
+    if (!isMissing(error)) {
+      console.warn(`[purgeWorker] lstat failed for ${path}`, error);
+      return 'failed';
     }
-    console.warn(`[purgeWorker] lstat failed for ${path}`, error);
-    return 'failed';
+    file = await findMovedRecording(path); // the household may have renamed it
   }
-  const target = await assertPathUnderFolders(path, folders);
+  if (file === null) {
+    forgetImportedRecording(path);
+    return 'confirmed';
+  }
+  const target = await assertPathUnderFolders(file, folders);
   if (target === null) {
     console.warn(
       `[purgeWorker] REFUSED purge of ${path} — outside recordings dir and enabled library folders; leaving row queued`,

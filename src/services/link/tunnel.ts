@@ -15,10 +15,12 @@ import {
 } from '../../session/auth.js';
 import { p2pStatusMessage, setP2pStatusSink } from '../away/p2pAccess.js';
 import { setHlsCachedPlaylist } from '../core/hlsCachedPlaylist.js';
+import { replaceCopiedAgentId } from '../core/userConfig.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
 import { BACKOFF_MAX_MS, backendBackoff } from './backoff.js';
 import { keepAlive } from './keepalive.js';
 import { handleMessage } from './tunnel/dispatch.js';
+import type { TunnelLink } from './tunnel/links.js';
 import { dialSocket, makeLink, sendJson, sendOn } from './tunnel/links.js';
 import { cancelLinkRequests } from './tunnel/streamForwarding.js';
 import { encodeHello } from './tunnelV2.js';
@@ -38,6 +40,12 @@ const NO_TOKEN_RETRY_MS = 10_000;
 const TOKEN_EXPIRY_MARGIN_MS = 60_000;
 const REJECTED_TOKEN_CODE = 1008;
 const INVALID_CREDENTIAL_REASON = 'Invalid recorder credential';
+/** The close code when a connection ends without a closing handshake, such as after a network failure. */
+const BROKEN_CODE = 1006;
+/** When two agents end each other's connections, each connection lasts a second or two. */
+const CONTESTED_LIFE_MS = 10_000;
+/** In this time, heartbeats have told every agent but one of the household that it is on standby. */
+const CONTEST_MS = 180_000;
 
 let stopped = true;
 /** True while the user is signed out. No connection attempts are made then. */
@@ -48,6 +56,10 @@ let socket: WebSocket | null = null;
 /** The account for which the socket was opened. */
 let dialledAccount: string | null = null;
 let dialledCredential: string | null = null;
+/** Since when another agent has ended each connection soon after it was accepted. */
+let contestedSinceMs: number | null = null;
+/** True when the backend had accepted the last connection before it ended. */
+let wasAccepted = false;
 let reconnect: { timer: NodeJS.Timeout; delayMs: number } | null = null;
 
 export function startTunnel(): void {
@@ -169,22 +181,22 @@ function serve(opened: WebSocket): void {
   });
   opened.on('close', (code, reason) => {
     cancelLinkRequests(link);
-    if (opened === socket) followLoss(code, reason.toString());
+    if (opened === socket) followLoss(link, code, reason.toString());
     else if (!stopped)
       console.log(`[tunnel] Superseded socket closed (code=${code}) — the current connection stays up`);
   });
 }
 
-function followLoss(code: number, reason: string): void {
+function followLoss(link: TunnelLink, code: number, reason: string): void {
   forgetSocket();
+  followContest(link, code);
+  wasAccepted = link.acceptedAtMs !== null;
   const tokenRejected = code === REJECTED_TOKEN_CODE;
   if (tokenRejected && reason === INVALID_CREDENTIAL_REASON) {
     console.warn(
       '[tunnel] Recorder credential refused (revoked) — forgetting it; reconnecting with the session.',
     );
-    forgetRejectedAgentCredential(dialledCredential).catch((error: unknown) =>
-      console.error('[tunnel] The refused credential could not be forgotten', error),
-    );
+    forgetAgentCredential(dialledCredential);
   }
   if (tokenRejected && isAuthDead()) {
     park(
@@ -192,14 +204,26 @@ function followLoss(code: number, reason: string): void {
     );
     return;
   }
-  const isStandby = standbyLabel() !== null;
-  // The backend keeps one connection per account. If an agent on standby reconnected at once, it and the household's
-  // recorder would end each other's connection every second, and with it the streams of viewers away from home.
-  const delayMs = isStandby ? BACKOFF_MAX_MS : backendBackoff.next();
+  const delayMs = standbyLabel() === null ? backendBackoff.next() : BACKOFF_MAX_MS;
   console.log(
     `[tunnel] Disconnected (code=${code} reason=${reason || 'none'}) — reconnecting in ${delayMs / 1000}s`,
   );
   connectAfter(delayMs, tokenRejected);
+}
+
+/**
+ * Gives this agent an id of its own if it runs from a copy of another computer's home folder. With one id, both agents count as
+ * the household's recorder: they record every programme twice, and end each other's connection again and again.
+ */
+function followContest({ acceptedAtMs }: TunnelLink, code: number): void {
+  const now = Date.now();
+  const isContested = acceptedAtMs !== null && now - acceptedAtMs < CONTESTED_LIFE_MS && code !== BROKEN_CODE;
+  contestedSinceMs = isContested ? (contestedSinceMs ?? now) : null;
+  if (contestedSinceMs === null || now - contestedSinceMs < CONTEST_MS) return;
+  contestedSinceMs = null;
+  if (!replaceCopiedAgentId()) return;
+  // The credential was issued for the old id. The session continues without it.
+  forgetAgentCredential(dialledCredential);
 }
 
 function park(why: string): void {
@@ -207,10 +231,19 @@ function park(why: string): void {
   console.warn(`[tunnel] ${why}`);
 }
 
+function forgetAgentCredential(credential: string | null): void {
+  forgetRejectedAgentCredential(credential).catch((error: unknown) =>
+    console.error('[tunnel] The credential could not be forgotten', error),
+  );
+}
+
 function connectAfter(delayMs: number, tokenRejected = false): void {
   const timer = setTimeout(() => {
     reconnect = null;
-    void connect(tokenRejected);
+    // The backend keeps one connection per account. An agent on standby would end that of the household's recorder, and with it
+    // the streams of viewers away from home.
+    if (wasAccepted && standbyLabel() !== null) connectAfter(BACKOFF_MAX_MS);
+    else void connect(tokenRejected);
   }, delayMs).unref();
   reconnect = { timer, delayMs };
 }

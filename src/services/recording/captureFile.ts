@@ -7,6 +7,7 @@ import { errorCode, errorText } from '../../util/records.js';
 import { checkVolumePresence } from '../core/driveState.js';
 import { exists, link as hardLink, ifThere, realpath, rm, stat, symlink } from '../core/drives.js';
 import { listRecordingFiles } from '../core/recordingsOnDisk.js';
+import { allAttempts } from './programmes.js';
 import type { CaptureNameParts } from './recordingName.js';
 import { captureFileName } from './recordingName.js';
 import { PORTABLE_NAME_MAX_BYTES } from './saveFolder.js';
@@ -20,7 +21,7 @@ const DRIVE_CHECK_MS = 10_000;
 const claimed = new Set<string>();
 
 /**
- * Returns a path in the folder that no file and no other capture uses, and reserves it until
+ * Returns a path in the folder that no file and no other recording has, and reserves it until
  * `releaseCapturePath`.
  */
 export async function claimCapturePath(folder: string, parts: CaptureNameParts): Promise<string> {
@@ -28,7 +29,7 @@ export async function claimCapturePath(folder: string, parts: CaptureNameParts):
   for (let copy = 1; ; copy += 1) {
     const path = await pathOnDrive(dir, { ...parts, copy });
     // The reservations are checked last, because another capture may reserve the same path while the drive answers.
-    if ((await exists(path)) || claimed.has(claimOf(path))) continue;
+    if ((await exists(path)) || claimed.has(claimOf(path)) || isRecordedPath(path)) continue;
     claimed.add(claimOf(path));
     return path;
   }
@@ -42,6 +43,16 @@ async function pathOnDrive(dir: string, parts: CaptureNameParts): Promise<string
     () => true,
   );
   return isRefused ? join(dir, captureFileName(parts, PORTABLE_NAME_MAX_BYTES)) : path;
+}
+
+/**
+ * Returns true when an earlier recording was saved at this path. The household may have renamed that file since, but the library
+ * still knows the recording by this path.
+ */
+function isRecordedPath(path: string): boolean {
+  return allAttempts().some(
+    ({ file, keptUntilMs }) => file !== null && keptUntilMs !== null && claimOf(file) === claimOf(path),
+  );
 }
 
 export function releaseCapturePath(path: string): void {

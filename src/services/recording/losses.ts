@@ -31,6 +31,8 @@ export interface Facts {
   isSignedOut: boolean;
   /** True when the guide has moved the programme, and its new time has a record of its own. */
   isMoved: boolean;
+  /** How long the agent has been running since its start or the last sleep. */
+  awakeMs: number;
   /** Returns why the agent was off or asleep in that time; null when it was not. */
   whyAway(fromMs: number, toMs: number): string | null;
 }
@@ -64,7 +66,7 @@ export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | '
   if (isLast(programme, facts)) return loss ?? 'nothing';
   if (loss === null || problem === null || toldLoss !== null || isActive) return 'asBefore';
   // After a start or a sleep, the problem may be over. The next attempt shows that.
-  if (facts.whyAway(nowMs - LASTING_PROBLEM_MS, nowMs) !== null) return 'asBefore';
+  if (facts.awakeMs < LASTING_PROBLEM_MS) return 'asBefore';
   const isStuck =
     (problem === 'NO_TUNER_AVAILABLE' && waiting?.isTold) ||
     (NO_ROOM.includes(problem) && isLasting(programme, savedUntilMs(programme), nowMs));
@@ -154,8 +156,9 @@ export function isLasting({ schedule, knownSinceMs }: Programme, sinceMs: number
 }
 
 /** Returns why the programme is not being recorded; null when that is unknown. */
-function problemOf({ problem }: Programme, { isSignedOut }: Facts): string | null {
-  return isSignedOut ? 'SIGNED_OUT' : problem;
+function problemOf({ problem, wish }: Programme, { isSignedOut }: Facts): string | null {
+  if (isSignedOut) return 'SIGNED_OUT';
+  return wish === 'cancelled' ? null : problem; // after the next sign-in, nobody tries before the backend's list arrives
 }
 
 /** Returns true when nobody wants the programme any more. After a sign-out, the household still wants what was begun. */

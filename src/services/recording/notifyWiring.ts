@@ -4,7 +4,7 @@
  */
 import { isQuitting } from '../../quit.js';
 import { isSignedInAs } from '../../session/auth.js';
-import { missReasonCodeFor } from '../core/sleepJournal.js';
+import { awakeMs, missReasonCodeFor } from '../core/sleepJournal.js';
 import type { LossAlert } from '../notifications/raisers.js';
 import {
   notifyMissed,
@@ -106,6 +106,7 @@ function factsOf(programme: Programme): Facts {
     isQuitting: isQuitting(),
     isSignedOut: !isSignedInAs(programme.account),
     isMoved: findProgramme(id) !== programme,
+    awakeMs: awakeMs(),
     whyAway: missReasonCodeFor,
   };
 }

@@ -81,6 +81,11 @@ async function tick(restartLocalServer: () => void): Promise<void> {
   noteStall();
   const answers = await probe();
   if (timer === null || isQuitting()) return; // the server must not come back during a quit
+  if (!answers && localServerHealthy && isLocalPortTaken()) {
+    console.log(`[watchdog] the other agent on port ${LOCAL_PORT} has ended — starting the local server`);
+    localServerHealthy = null; // until the next check
+    return restartLocalServer();
+  }
   localServerHealthy = answers;
   if (answers) {
     if (consecutiveFailures + serverRestartsSinceSuccess > 0)

@@ -33,7 +33,10 @@ export function applyHelloAck(message: JsonRecord, link: TunnelLink): void {
   const transport = `chunkSize=${link.chunkSize} window=${link.window}`;
   // Ignore the other settings of a relay: only the backend may change them.
   if (link.kind === 'relay') console.log(`[relay] hello_ack: ${transport} (transport only)`);
-  else followBackend(message, transport);
+  else {
+    link.acceptedAtMs = Date.now();
+    followBackend(message, transport);
+  }
 }
 
 function followBackend(message: JsonRecord, transport: string): void {

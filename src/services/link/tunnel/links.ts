@@ -7,6 +7,8 @@ export interface TunnelLink {
   readonly kind: 'cloud' | 'relay';
   /** Requests are answered on the socket on which they arrived, even if there is a newer one. */
   readonly socket: WebSocket;
+  /** When the backend accepted the connection, in epoch ms; null before that, and for a relay. */
+  acceptedAtMs: number | null;
   /** The maximum payload of a frame, in bytes. */
   chunkSize: number;
   /** How many chunks of one request may be sent before an `ack` arrives. */
@@ -22,7 +24,13 @@ export function dialSocket(url: string, headers: Record<string, string>): WebSoc
 }
 
 export function makeLink(kind: TunnelLink['kind'], socket: WebSocket): TunnelLink {
-  return { kind, socket, chunkSize: DEFAULT_CHUNK_SIZE, window: DEFAULT_SERVER_WINDOW };
+  return {
+    kind,
+    socket,
+    acceptedAtMs: null,
+    chunkSize: DEFAULT_CHUNK_SIZE,
+    window: DEFAULT_SERVER_WINDOW,
+  };
 }
 
 /** Sends a string as a text message, and bytes as a binary one. Does nothing when the socket is not open. */

@@ -10,6 +10,7 @@ import { discardInBackground } from '../../core/folderDeletion.js';
 import { resolveLiveBufferDir, STREAM_FOLDER_PREFIX } from '../../core/paths.js';
 import { createOnDrive } from '../../core/recordingsDir.js';
 import { BYTES_PER_GB } from '../../core/units.js';
+import { getAgentId } from '../../core/userConfig.js';
 import type { SegmentList } from './playlists.js';
 import { mediaPlaylists, readSegmentList } from './playlists.js';
 import { getPendingRetry } from './startFailures.js';
@@ -39,6 +40,8 @@ export interface PreparedFolder {
 const RESERVE_GB = 0.5;
 /** How long the folder of a crashed encoder is kept for viewers who return. */
 export const ORPHAN_FOLDER_MS = 60_000;
+/** When the folder of another agent counts as left behind. This is long because the clock of a server may be wrong. */
+const ABANDONED_MS = 24 * 3_600_000;
 /** Covers the short segments at the start of some streams, and the last one of an encoder that is ending. */
 const SPARE_SEGMENTS = 10;
 /** Matches the segments of a single rendition and of a ladder. */
@@ -98,7 +101,7 @@ async function prepareFolderIn(
 
 /** Chooses the folder at each start, because a drive may have been connected or removed. */
 export async function resolveStreamBase(): Promise<StreamBase> {
-  const dir = resolveLiveBufferDir();
+  const dir = ownBufferDir();
   try {
     await createOnDrive(dir);
     await access(dir, constants.W_OK);
@@ -125,25 +128,26 @@ export async function isNearlyFull(dir: string): Promise<boolean> {
 
 /** Returns the folder of a channel's stream. A running stream keeps its folder. */
 export function getStreamOutputDir(channel: string): string {
-  return activeStreams.get(channel)?.hlsDir ?? folderIn(base?.dir ?? resolveLiveBufferDir(), channel);
+  return activeStreams.get(channel)?.hlsDir ?? folderIn(base?.dir ?? ownBufferDir(), channel);
 }
 
-/**
- * Deletes the folders that an earlier run left behind. This waits until they are old, because a folder that is still written to
- * belongs to another computer that records to the same server.
- */
+/** Deletes the folders that an earlier run left behind, but not at once, because viewers may return to them. */
 export function cleanupStaleStreamDirs(): void {
   setTimeout(removeStaleFolders, 2 * ORPHAN_FOLDER_MS).unref();
 }
 
 async function removeStaleFolders(): Promise<void> {
-  for (const dir of new Set([(await resolveStreamBase()).dir, tmpdir()])) {
+  const own = [(await resolveStreamBase()).dir, tmpdir()];
+  const shared = resolveLiveBufferDir(); // earlier versions streamed into this folder itself
+  const others = (await listFolder(shared)).map((name) => join(shared, name));
+  for (const dir of new Set([...own, shared, ...others])) {
+    const isOldAfterMs = own.includes(dir) ? ORPHAN_FOLDER_MS : ABANDONED_MS;
     for (const name of await listFolder(dir)) {
       const folder = join(dir, name);
       if (!name.startsWith(STREAM_FOLDER_PREFIX) || isInUse(folder)) continue;
       const channel = name.slice(STREAM_FOLDER_PREFIX.length).replaceAll('_', '.');
       try {
-        if (Date.now() - (await stat(folder)).mtimeMs < ORPHAN_FOLDER_MS) continue;
+        if (Date.now() - (await stat(folder)).mtimeMs < isOldAfterMs) continue;
         await inTurn(channel, async () => {
           if (!isInUse(folder)) await discardInBackground(folder);
         });
@@ -196,6 +200,11 @@ export async function alignRungs(hlsDir: string, rungCount: number | null): Prom
       await writeFile(file, lead.text);
   }
   return lead;
+}
+
+/** Each agent has a folder of its own, because several computers can record to the same server. */
+function ownBufferDir(): string {
+  return join(resolveLiveBufferDir(), getAgentId());
 }
 
 function folderIn(dir: string, channel: string): string {
