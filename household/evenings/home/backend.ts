@@ -119,7 +119,8 @@ export class Backend {
     const id = `row${this.rows.length + 1}`;
     const startedMs = this.#clock.now;
     const heardMs = this.toldRecorder === 'another' ? startedMs : null;
-    const row: Row = { id, programme, status: 'recording', startedMs, endedMs: null, by, heardMs, report: {} };
+    const times = { startedMs, heardMs, endedMs: null };
+    const row: Row = { id, programme, status: 'recording', by, ...times, report: {} };
     this.rows.push(row);
     this.#asked.add(programme);
     return row;
