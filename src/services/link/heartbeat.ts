@@ -165,9 +165,9 @@ function noteSuccess({ recordingCount, diskFreeGb, diskTotalGb }: DiskInfo): voi
 function noteFailure(error: unknown): void {
   lastFailAt = Date.now();
   lastFailReason = errorText(error);
-  keepClaims();
   console.error('[heartbeat] Failed', error);
   if (failedStatus(error) === 401) return; // the backend is reachable, but the user is signed out
+  keepClaims();
   failedBeats += 1;
   if (failedBeats < FAILED_BEATS_BEFORE_OFFLINE) return;
   notifyOffline(true);

@@ -121,23 +121,30 @@ async function stopFfmpeg({ process, recordingId }: ActiveRecording, { by }: Cap
 function factsOf(recording: ActiveRecording): CaptureFacts {
   const { programme, attempt, recordingId, title, filePath, isFileMade, deadlineAt, stalledMs } = recording;
   const { begunAtMs, endMs } = attempt;
+  // While ffmpeg is being stopped, a silent drive saves nothing more.
+  const endedAtMs = attempt.endedAtMs ?? Date.now();
   return {
     recordingId,
     title,
     filePath,
     isFileMade,
     bytes: null,
-    capturedSec: Math.round((Date.now() - begunAtMs - stalledMs - asleepMs(begunAtMs, Date.now())) / 1000),
+    capturedSec: Math.round((endedAtMs - begunAtMs - stalledMs - asleepMs(begunAtMs, endedAtMs)) / 1000),
     requestedSec: Math.ceil((deadlineAt - begunAtMs) / 1000),
     programmeSec: endMs === null ? undefined : Math.round((endMs - begunAtMs) / 1000),
     missingSec: missingAtStartSec(programme, attempt),
   };
 }
 
+/** Returns the time up to which the capture's file has the programme. */
+function savedUntilMs({ attempt }: ActiveRecording, { capturedSec }: CaptureFacts): number {
+  return attempt.begunAtMs + capturedSec * 1000;
+}
+
 async function keep(recording: ActiveRecording, facts: CaptureFacts, verdict: Saved): Promise<void> {
   const { attempt, recordingId, filePath, flatLinkPath } = recording;
   const { bytes, capturedSec } = facts;
-  attempt.keptUntilMs = attempt.begunAtMs + capturedSec * 1000;
+  attempt.keptUntilMs = savedUntilMs(recording, facts);
   saveProgrammes();
   if (verdict.warning) console.warn(`[recorder] ${verdict.warning}`);
   await ensureFlatSymlink(filePath, flatLinkPath);
@@ -171,7 +178,7 @@ function announceAbsentDrive(recording: ActiveRecording, facts: CaptureFacts, re
   const { capturedSec, programmeSec: expectedSec } = facts;
   if (!isShort(capturedSec, expectedSec)) return; // the file may be complete
   // While a drive is silent, nothing is saved there.
-  if (recording.attempt.endedAtMs !== null) recording.attempt.endedAtMs -= recording.stalledMs;
+  recording.attempt.endedAtMs = savedUntilMs(recording, facts);
   announce(recording, facts, { result: 'partial', code: 'RECORDINGS_VOLUME_ABSENT', reason, expectedSec });
 }
 
