@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
   copyFileSync,
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -173,6 +174,25 @@ test('finds a recording that the household has renamed together with its folder;
   expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
   expect(readdirSync(join(recordings, 'Holidays'))).toEqual(['Film.ts']);
   expect(readdirSync(recordings)).toEqual(['Holidays', 'r-2.ts']);
+});
+
+test('finds and deletes a recording that the household has moved to a new drive, which rounds its time', async () => {
+  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  const { findRecording } = await import('../../src/services/library/importedRecordings.js');
+  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+  const recordings = await useRecordingsFolder();
+  const news = recorded('Show/News', { recordingId: 'r-1' });
+  await importer.importRecording(news);
+  const drive = join(home.root, 'New drive');
+  cpSync(recordings, drive, { recursive: true });
+  utimesSync(join(drive, 'Show', 'News.ts'), 1_800_000_000, 1_800_000_000);
+  rmSync(recordings, { recursive: true });
+
+  await setRecordingsDir(drive);
+  expect(await findRecording('r-1')).toBe(join(drive, 'Show', 'News.ts'));
+  home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
+  expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
+  expect(readdirSync(join(drive, 'Show'))).toEqual([]);
 });
 
 test.each([

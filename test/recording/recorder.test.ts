@@ -86,7 +86,7 @@ test('a recording never gets the path of an earlier one that the user has rename
 });
 
 test.runIf(process.platform === 'linux')(
-  'completes a recording whose file the user moves out of the recordings folder meanwhile, but not to the trash',
+  'completes a recording whose file the user moves out of the recordings folder, and ends one whose file is deleted, so that its rest gets another file',
   async () => {
     const { followMovedFile } = await import('../../src/services/recording/recorder/movedFile.js');
     const id = await home.record({ title: 'News' });
@@ -106,6 +106,8 @@ test.runIf(process.platform === 'linux')(
     mkdirSync(trash);
     renameSync(deleted.filePath, join(trash, 'Deleted.ts'));
     expect(await followMovedFile(deleted)).toBe(false);
+    await vi.waitFor(() => expect(home.outcomes).toHaveLength(2));
+    expect(home.outcomes[1]).toMatchObject({ result: 'failed', willBeRetried: true });
   },
 );
 

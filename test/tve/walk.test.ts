@@ -1,9 +1,14 @@
 /** Tests how the sign-in window moves through the networks. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { DRM } from '../../src/services/tve/harvestResult.js';
 import { isSignInWindowOpen, openSignInWindow } from '../../src/services/tve/signInWindow.js';
 import type { FakeShell, FakeWalk } from '../../src/shell/fake.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
+
+vi.mock('../../src/services/tve/harvester.js', () => ({
+  judgeCandidate: async (url: string) => (url.includes('advert') ? null : DRM),
+}));
 
 const NETWORKS = ['Lake', 'Harbour <1>', 'Hill'].map((name) => {
   const id = name.slice(0, 4).toLowerCase();
@@ -36,20 +41,24 @@ const walk = (): FakeWalk => {
   return fake.walk;
 };
 const shown = () => /<b>(.*)<\/b><p>(.{12}).*<span>(.*)<\/span>/s.exec(walk().bar)?.slice(1);
-const request = (url: string, method = 'GET') =>
+/** Resolves when the window has read the playlist at the address. */
+const request = async (url: string, method = 'GET') => {
   walk().options.watcher.onRequest?.({ url, method, headers: {} });
+  await vi.advanceTimersByTimeAsync(0);
+};
 const pageAnswers = (status = 200) =>
   walk().options.watcher.onResponse?.({ url: walk().url, status, headers: {}, isMainFrame: true });
 
-test('moves to the next network 4 s after a video has started, once for each network', async () => {
+test('moves to the next network 4 s after its live video has started, once for each network', async () => {
   expect(await open()).toBe(true);
   expect(shown()).toEqual(['Lake', 'Choose your ', '1 of 3']);
   pageAnswers();
-  request('https://edge.example/live.m3u8?token=1', 'POST');
-  request('https://edge.example/live?format=m3u8');
+  await request('https://edge.example/live.m3u8?token=1', 'POST');
+  await request('https://edge.example/live?format=m3u8');
+  await request('https://edge.example/advert.m3u8'); // many pages play one while the viewer still has to sign in
   expect(seen).toEqual([]);
-  request('https://edge.example/live.m3u8?token=1');
-  request('https://edge.example/live.m3u8?token=1');
+  await request('https://edge.example/live.m3u8?token=1');
+  await request('https://edge.example/live.m3u8?token=1');
   expect(shown()).toEqual(['Lake is working', 'Moving to th', '1 of 3']);
   vi.advanceTimersByTime(4000);
   expect([walk().url, ...(shown() ?? [])]).toEqual([
@@ -59,15 +68,15 @@ test('moves to the next network 4 s after a video has started, once for each net
     '2 of 3',
   ]);
 
-  request('https://edge.example/live.m3u8?token=1'); // the previous page is still playing
+  await request('https://edge.example/live.m3u8?token=1'); // the previous page is still playing
   pageAnswers(302);
-  request('https://edge.example/live.m3u8?token=1');
+  await request('https://edge.example/live.m3u8?token=1');
   expect(seen).toEqual(['lake']);
   pageAnswers();
-  request('https://harb.example/cdn-cgi/challenge-platform/x');
+  await request('https://harb.example/cdn-cgi/challenge-platform/x');
   expect(shown()?.[1]).toBe('This network');
   vi.advanceTimersByTime(60_000);
-  request('https://edge.example/other.m3u8');
+  await request('https://edge.example/other.m3u8');
   walk().options.onBarLink('skip');
   expect(shown()?.[2]).toBe('3 of 3');
   vi.advanceTimersByTime(60_000);

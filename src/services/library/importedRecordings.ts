@@ -1,5 +1,6 @@
 /** Stores which recordings of this agent were imported into the library. Their files may always be served. */
-import { resolve } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
+import { isInside } from '../../util/isInside.js';
 import { mapInTurns } from '../../util/mapInTurns.js';
 import { asRecord, errorText, textOrNull } from '../../util/records.js';
 import { exists, realpath } from '../core/drives.js';
@@ -70,22 +71,23 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
 }
 
 /**
- * Returns where the household has moved the recording that the backend knows by this path, or null. Never returns a copy of the
- * recording.
+ * Returns the file of the recording that the backend knows by this path, even if the household has moved it since. Returns null
+ * for any other file, such as a copy of the recording.
  */
-export async function findMovedRecording(path: string): Promise<string | null> {
-  const moved = await assertOwnRecording(path);
-  if (moved === null) return null;
-  const [version, number] = await Promise.all([fileVersion(moved), fileNumber(moved)]);
-  const isMoved = recordsOf(path).some(
+export async function findOriginal(path: string): Promise<string | null> {
+  if (recordsOf(path).length === 0) return null;
+  const file = await assertOwnRecording(path);
+  if (file === null) return null;
+  const [version, number] = await Promise.all([fileVersion(file), fileNumber(file)]);
+  const isOriginal = recordsOf(path).some(
     ({ file_version, file_number }) => number !== null && file_number === number && file_version === version,
   );
-  return isMoved ? moved : null;
+  return isOriginal ? file : null;
 }
 
 /**
- * Finds the imported recordings that the household has renamed or moved within the recordings folder, and notes where they are
- * now. Never rejects.
+ * Finds the imported recordings that the household has renamed or moved within the recordings folder, or together with that folder,
+ * and notes where they are now. Never rejects.
  */
 export async function followMovedRecordings(): Promise<void> {
   const folder = await realpath(resolveRecordingsDir()).catch(() => null);
@@ -93,26 +95,38 @@ export async function followMovedRecordings(): Promise<void> {
   const versions = new Map<string, string>();
   const paths = new Map<string, string>();
   for (const { path, sizeBytes, mtimeMs } of await sharedRecordings(folder, LIST_SHARED_FOR_MS)) {
-    versions.set(path, versionOf(sizeBytes, mtimeMs));
-    paths.set(versionOf(sizeBytes, mtimeMs), path);
+    const version = versionOf(sizeBytes, mtimeMs);
+    versions.set(path, version);
+    for (const trait of traitsOf(path, version)) paths.set(trait, path);
   }
   for (const [name, record] of records.entries) {
     if (record === null) continue;
     const { real_path: oldPath, file_version: version } = record;
-    const versionThere = versions.get(oldPath);
-    const path = paths.get(version ?? '');
-    if (version === versionThere) continue;
-    if (version === undefined) {
-      record.file_version = versionThere;
-      record.file_number = (await fileNumber(oldPath)) ?? undefined;
-    } else if (path !== undefined) {
+    if (version === versions.get(oldPath)) continue;
+    const traits = version === undefined ? [] : traitsOf(oldPath, version);
+    const path = version === undefined ? oldPath : traits.map((trait) => paths.get(trait)).find(Boolean);
+    if (path === undefined) continue;
+    record.file_version = versions.get(path);
+    // Another file in the same recordings folder may be a copy. In a new recordings folder, it is the recording.
+    if (path === oldPath || !isInside(folder, oldPath))
+      record.file_number = (await fileNumber(path)) ?? undefined;
+    if (path !== oldPath) {
       console.log(`[library] "${record.program_title}" was moved from ${oldPath} to ${path}`);
       record.real_path = path;
       await ensureFlatSymlink(path, flatLinkPathOf(folder, record.recording_id));
-    } else continue;
+    }
     records.set(name, record);
     ownFiles = null;
   }
+}
+
+/**
+ * Returns by what a moved file is recognised: its version, or its size and its name with that of its folder. Many drives store less
+ * exact times, so the version of a file can change when it is moved to another drive.
+ */
+function traitsOf(path: string, version: string): string[] {
+  const [size] = version.split(' ');
+  return [version, `${size} ${basename(dirname(path))}/${basename(path)}`];
 }
 
 /**

@@ -1,6 +1,6 @@
 /** Builds the command line of a feeder, the ffmpeg that turns a tile's channel into raw video and audio. */
 import { webSourceInputArgs } from '../../util/webSource.js';
-import { tunerStreamUrl } from '../tuners/tunerUrl.js';
+import { tunerInputArgs, tunerStreamUrl } from '../tuners/tunerUrl.js';
 import { ACH, AR, FPS_RATIONAL, TILE_H, TILE_W } from './tileFormat.js';
 
 export type FeederInput =
@@ -20,7 +20,7 @@ export function buildFeederArgs(input: FeederInput): string[] {
     const url = tunerStreamUrl(input.deviceIp, input.channel, input.tuner);
     // Deinterlaced before scaling, which would mix the two fields of a frame.
     const filter = `bwdif=0:-1:0,scale=${TILE_W}:${TILE_H}`;
-    return [...QUIET, ...probe, '-i', url, ...videoOutput(filter), ...audioOutput()];
+    return [...QUIET, ...probe, ...tunerInputArgs(url), ...videoOutput(filter), ...audioOutput()];
   }
   // `-re`: ffmpeg would read the playlist's segments at once, and the composite can only take real time.
   const probe = '-re -analyzeduration 2000000 -probesize 5000000 -rw_timeout 15000000'.split(' ');

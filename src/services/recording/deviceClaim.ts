@@ -17,8 +17,11 @@ interface DeviceClaim {
   ownerSince: string | null;
 }
 
-/** The backend is asked every minute. If it was not asked for longer, the agent has just started or the computer was asleep. */
-const VALID_MS = 120_000;
+/**
+ * The backend is asked every minute. If it was not asked for longer, the agent has just started, the computer was asleep or the
+ * user was signed out.
+ */
+const VALID_MS = 65_000;
 /** How much of a programme a silent backend may cost. */
 const PATIENCE_MS = 3000;
 
@@ -52,7 +55,7 @@ export function applyClaimResponse(deviceClaims: unknown, standbyFlag: unknown):
   return true;
 }
 
-/** Called when a heartbeat has failed. Recordings then do not wait for the backend, and the claims stay as they are. */
+/** Called when the backend has not answered a heartbeat. Recordings then do not wait for the backend, and the claims stay as they are. */
 export function keepClaims(): void {
   askedAtMs = Date.now();
 }

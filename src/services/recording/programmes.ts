@@ -139,7 +139,6 @@ export function noteList(
     programme.wish = 'unlisted';
     programme.mayLeaveList ||= hasBegun(programme);
   }
-  const { allowed } = mayRecordFrom(getPrimaryDevice()?.DeviceID);
   const unheardSinceMs = awaySince();
   for (const schedule of schedules) {
     const programme = programmeOf(schedule, unheardSinceMs);
@@ -148,7 +147,7 @@ export function noteList(
     programme.notFoundCount = 0;
     programme.mayLeaveList = unreported.some((one) => one !== programme && one.schedule.id === schedule.id);
     if (programme.wish !== 'stopped') programme.wish = 'listed';
-    noteRecorder(programme, allowed || !scheduleConsumesTuner(schedule));
+    noteRecorder(programme);
   }
   listedAtMs = askedAtMs;
   forgetUseless();
@@ -158,8 +157,11 @@ export function noteList(
  * Notes whether this agent or another one records the programme. A change in the last minute is ignored, because it comes too
  * late for the other agent to begin.
  */
-export function noteRecorder(programme: Programme, isThisAgent: boolean): void {
-  const { schedule, byAnother } = programme;
+export function noteRecorder({ schedule, byAnother }: Programme): void {
+  const device = getPrimaryDevice();
+  const needsDevice = scheduleConsumesTuner(schedule);
+  if (needsDevice && device === null) return; // the other agent may still record from it
+  const isThisAgent = !needsDevice || mayRecordFrom(device?.DeviceID).allowed;
   const nowMs = Date.now();
   if (!(nowMs < effectiveWindow(schedule).endMs - LAST_MINUTE_MS)) return;
   const current = byAnother.find(({ toMs }) => toMs === null);

@@ -21,6 +21,14 @@ export function withTuner(autoUrl: string, index: number): string | null {
   return `${parts[1]}/tuner${index}/${parts[2]}`;
 }
 
+/**
+ * Returns ffmpeg's input arguments for a tuner's stream. A station may send its picture and sound with new PIDs in the middle of a
+ * programme. Without the option, ffmpeg would wait for the old ones, and a recording or a live picture would stand still.
+ */
+export function tunerInputArgs(url: string): string[] {
+  return ['-merge_pmt_versions', '1', '-i', url];
+}
+
 /** Returns the number of the tuner that an address names; null when it names none. */
 export function tunerIndexOf(url: string): number | null {
   const index = TUNER_URL.exec(url)?.[1];

@@ -5,12 +5,14 @@
 import { shell } from '../../shell/index.js';
 import type { WalkWindow, WatchedRequest, WatchedResponse } from '../../shell/types.js';
 import { isChallengeRequest } from './botSignals.js';
+import { judgeCandidate } from './harvester.js';
 import type { TveNetwork } from './networks.js';
+import { replayHeaders } from './tveSession.js';
 
 export type WalkNetwork = Pick<TveNetwork, 'id' | 'name' | 'liveUrl'>;
 
 export interface SignInCallbacks {
-  /** A network's page asked for its stream. Called once for each network. */
+  /** A network's page plays its stream. Called once for each network. */
   onStreamSeen(id: string): void;
   /** The window has closed. `played` are the ids of the networks whose streams were seen, in their order. */
   onClosed(played: string[]): void;
@@ -105,14 +107,28 @@ async function walk(networks: readonly WalkNetwork[], callbacks: SignInCallbacks
     if (isMainFrame && !isRedirect) isPageThere = true;
   }
 
-  function onRequest({ url, method }: WatchedRequest): void {
+  function onRequest({ url, method, headers }: WatchedRequest): void {
     const network = networks[index];
     if (isClosed || !isPageThere || network === undefined) return;
     if (isChallengeRequest(url)) {
       showBar(network.name, BOT_CHECK);
       return;
     }
-    if (method !== 'GET' || !PLAYLIST_URL.test(url) || played.includes(network.id)) return;
+    if (method === 'GET' && PLAYLIST_URL.test(url) && !played.includes(network.id))
+      void notePlaylist(network, url, headers);
+  }
+
+  /** Ignores adverts and previews. Pages also play them to viewers who still have to sign in. */
+  async function notePlaylist(
+    network: WalkNetwork,
+    url: string,
+    headers: WatchedRequest['headers'],
+  ): Promise<void> {
+    await shell()
+      .providerBrowser.syncCookies()
+      .catch(() => {}); // the known cookies may be sufficient
+    const stream = await judgeCandidate(url, replayHeaders(headers));
+    if (stream === null || isClosed || network !== networks[index] || played.includes(network.id)) return;
     played.push(network.id);
     callbacks.onStreamSeen(network.id);
     showBar(`${network.name} is working`, 'Moving to the next network…');

@@ -2,6 +2,7 @@
 import { webSourceInputArgs } from '../../../util/webSource.js';
 import { buildAudioArgs, FILL_LOST_SOUND, withAacLayout } from '../../media/audioArgs.js';
 import type { HwPipeline } from '../../media/hwPipeline.js';
+import { tunerInputArgs } from '../../tuners/tunerUrl.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeArgs } from '../probeCache.js';
 import { MASTER_PLAYLIST_NAME } from './playlists.js';
@@ -157,7 +158,7 @@ function rungEncoder(profile: QualityProfile, i: number, hw: HwPipeline | null):
 }
 
 function inputArgs({ streamUrl, webSource }: EncodeInput): string[] {
-  return webSource ? webSourceInputArgs(streamUrl) : ['-i', streamUrl];
+  return webSource ? webSourceInputArgs(streamUrl) : tunerInputArgs(streamUrl);
 }
 
 function audioFilter(input: EncodeInput): string {

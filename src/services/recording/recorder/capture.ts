@@ -7,7 +7,7 @@ import { stopProcess } from '../../media/platform.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { readMediaPlaylist } from '../../tuners/playlistEncryption.js';
 import { TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
-import { tunerIndexOf } from '../../tuners/tunerUrl.js';
+import { tunerIndexOf, tunerInputArgs } from '../../tuners/tunerUrl.js';
 import type { ActiveRecording } from './state.js';
 import type { CaptureEnd } from './verdict.js';
 
@@ -35,7 +35,7 @@ export function spawnCapture(
   const args = [
     ...(windows ? [] : ['-nostdin']), // on Windows ffmpeg is stopped by a "q" at its standard input
     ...['-hide_banner', '-loglevel', 'error', '-rw_timeout', INPUT_RW_TIMEOUT_US],
-    ...(tunerUse ? ['-i', url] : ['-progress', 'pipe:1', ...webSourceInputArgs(url)]),
+    ...(tunerUse ? tunerInputArgs(url) : ['-progress', 'pipe:1', ...webSourceInputArgs(url)]),
     ...['-c:v', 'copy', '-c:a', 'copy', '-t', String(capSec), '-f', 'mpegts', filePath],
   ];
   let isRefused = false;

@@ -1,8 +1,10 @@
 /** Runs a capture. When the device refuses because all tuners are busy, another ffmpeg is started. */
 
 import { errorText, numberOrNull } from '../../../util/records.js';
+import { isDriveThere } from '../../core/driveState.js';
 import { ifThere, rm, stat } from '../../core/drives.js';
 import { noteRecordingFile } from '../../core/recordingsOnDisk.js';
+import { stopProcess } from '../../media/platform.js';
 import {
   ensureFlatSymlink,
   flatLinkPathOf,
@@ -117,8 +119,14 @@ function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
     const size = stats?.size ?? -1;
     if (!activeRecordings.has(recording)) return;
     if (stats) void noteRecordingFile(filePath);
-    if (stats === null && isFileMade && (await followMovedFile(recording)))
-      return watchFile(recording, bytesBefore);
+    if (stats === null && isFileMade) {
+      if (await followMovedFile(recording)) return watchFile(recording, bytesBefore);
+      // The user has deleted the file or moved it to another drive, and what ffmpeg still writes is lost.
+      if ((await isDriveThere(filePath)) && activeRecordings.has(recording)) {
+        console.warn(`[recorder] ${filePath} is gone — the rest of "${recording.title}" gets another file`);
+        return void stopProcess(recording.process);
+      }
+    }
     if (!isFileMade && size >= 0) {
       recording.isFileMade = true;
       emit('received', recording.recordingId);

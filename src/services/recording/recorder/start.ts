@@ -111,7 +111,7 @@ async function mayUseDevice(programme: Programme): Promise<boolean> {
   await refreshClaims(getPrimaryDevice()?.DeviceID);
   const device = getPrimaryDevice();
   const claim = mayRecordFrom(device?.DeviceID);
-  noteRecorder(programme, claim.allowed);
+  noteRecorder(programme);
   if (!claim.allowed) {
     console.warn(
       `[recorder] NOT recording "${title}" (${id}) — ${claim.reason}. Two agents tuning one device corrupts both outputs.`,
