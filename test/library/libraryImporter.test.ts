@@ -2,7 +2,6 @@ import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
   copyFileSync,
-  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -13,7 +12,7 @@ import {
   utimesSync,
 } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { resolveFfmpegBin } from '../../src/services/media/platform.js';
 import type { ImportContext } from '../../src/services/recording/recorder.js';
@@ -176,23 +175,23 @@ test('finds a recording that the household has renamed together with its folder;
   expect(readdirSync(recordings)).toEqual(['Holidays', 'r-2.ts']);
 });
 
-test('finds and deletes a recording that the household has moved to a new drive, which rounds its time', async () => {
+test('a recording that was moved to a new drive, which rounds its time, still plays, but is not deleted, because it may be a copy', async () => {
   const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
   const { findRecording } = await import('../../src/services/library/importedRecordings.js');
   const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-  const recordings = await useRecordingsFolder();
   const news = recorded('Show/News', { recordingId: 'r-1' });
   await importer.importRecording(news);
-  const drive = join(home.root, 'New drive');
-  cpSync(recordings, drive, { recursive: true });
-  utimesSync(join(drive, 'Show', 'News.ts'), 1_800_000_000, 1_800_000_000);
-  rmSync(recordings, { recursive: true });
+  const newPath = join(home.root, 'New drive', 'Show', 'News.ts');
+  mkdirSync(dirname(newPath), { recursive: true });
+  copyFileSync(news.filePath, newPath);
+  utimesSync(newPath, 1_800_000_000, 1_800_000_000);
+  rmSync(news.filePath);
 
-  await setRecordingsDir(drive);
-  expect(await findRecording('r-1')).toBe(join(drive, 'Show', 'News.ts'));
+  await setRecordingsDir(join(home.root, 'New drive'));
+  expect(await findRecording('r-1')).toBe(newPath);
   home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
   expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
-  expect(readdirSync(join(drive, 'Show'))).toEqual([]);
+  expect(existsSync(newPath)).toBe(true);
 });
 
 test.each([

@@ -37,6 +37,7 @@ test('a scan adds only the videos, with the facts from ffprobe and their .nfo an
   home.addFile('Films/sample.mp4', 102_399);
   home.addFile('Films/README', 200_000);
   home.addFile('Films/.hidden.mkv', 200_000);
+  home.addFilm('Films/#recycle/Deleted.mkv');
   home.addFile('Films/0123-abcd.ts', 200_000);
   home.addFile('Films/LiveBuffer/trevik-stream-2_1/stream17.ts', 200_000);
 

@@ -15,12 +15,3 @@ export async function fileVersion(path: string): Promise<string | null> {
 export function versionOf(sizeBytes: number, mtimeMs: number): string {
   return `${sizeBytes} ${mtimeMs}`;
 }
-
-/**
- * Returns the number by which the drive knows the file, or null. The file keeps it when it is renamed, but a copy of the same
- * version has another one.
- */
-export async function fileNumber(path: string): Promise<string | null> {
-  const stats = await stat(path, { bigint: true }).catch(() => null);
-  return stats === null || stats.ino === 0n ? null : String(stats.ino);
-}

@@ -7,9 +7,9 @@ import { exists, realpath } from '../core/drives.js';
 import { createJournalFolder } from '../core/journal.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { sharedRecordings } from '../core/recordingsOnDisk.js';
-import { ensureFlatSymlink, flatLinkPathOf } from '../recording/captureFile.js';
+import { ensureFlatSymlink, flatLinkPathOf, identityOf } from '../recording/captureFile.js';
 import { findAttempt } from '../recording/programmes.js';
-import { fileNumber, fileVersion, versionOf } from './fileVersion.js';
+import { fileVersion, versionOf } from './fileVersion.js';
 
 /** The content of the file that the agent writes for one imported recording. */
 export interface ImportRecord {
@@ -22,8 +22,8 @@ export interface ImportRecord {
   real_path: string;
   /** The file's `fileVersion`, by which it is found again. Earlier agents did not store it. */
   file_version?: string;
-  /** The file's `fileNumber`, which tells the recording from a copy. */
-  file_number?: string;
+  /** The file's `identityOf` at its import, which tells the recording from a copy. */
+  file_identity?: string;
   item_id: string;
   program_title: string;
   channel_number: string;
@@ -71,18 +71,19 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
 }
 
 /**
- * Returns the file of the recording that the backend knows by this path, even if the household has moved it since. Returns null
- * for any other file, such as a copy of the recording.
+ * Returns where the household has moved the recording that the backend knows by this path, or null. Only a file that was renamed
+ * within the recordings folder counts. On another drive, nothing tells the recording from a copy that the household keeps.
  */
-export async function findOriginal(path: string): Promise<string | null> {
-  if (recordsOf(path).length === 0) return null;
-  const file = await assertOwnRecording(path);
-  if (file === null) return null;
-  const [version, number] = await Promise.all([fileVersion(file), fileNumber(file)]);
-  const isOriginal = recordsOf(path).some(
-    ({ file_version, file_number }) => number !== null && file_number === number && file_version === version,
-  );
-  return isOriginal ? file : null;
+export async function findMovedRecording(path: string): Promise<string | null> {
+  const folder = await realpath(resolveRecordingsDir()).catch(() => null);
+  if (folder === null || !isInside(folder, path)) return null;
+  const moved = await assertOwnRecording(path);
+  if (moved === null) return null;
+  const [version, identity] = await Promise.all([fileVersion(moved), identityOf(moved)]);
+  const isSame = ({ file_version, file_identity }: ImportRecord) =>
+    file_version === version && file_identity === identity;
+  const isNumbered = identity !== null && !identity.endsWith(':0'); // some drives do not number their files
+  return isNumbered && recordsOf(path).some(isSame) ? moved : null;
 }
 
 /**
@@ -107,9 +108,8 @@ export async function followMovedRecordings(): Promise<void> {
     const path = version === undefined ? oldPath : traits.map((trait) => paths.get(trait)).find(Boolean);
     if (path === undefined) continue;
     record.file_version = versions.get(path);
-    // Another file in the same recordings folder may be a copy. In a new recordings folder, it is the recording.
-    if (path === oldPath || !isInside(folder, oldPath))
-      record.file_number = (await fileNumber(path)) ?? undefined;
+    // A record of an earlier version has no identity. Later, the file found may be a copy.
+    if (version === undefined) record.file_identity = (await identityOf(path)) ?? undefined;
     if (path !== oldPath) {
       console.log(`[library] "${record.program_title}" was moved from ${oldPath} to ${path}`);
       record.real_path = path;
@@ -190,7 +190,7 @@ function parseRecord(content: unknown): ImportRecord | null {
     source_path: text('source_path'),
     real_path: text('real_path'),
     file_version: textOrNull(fields.file_version) ?? undefined,
-    file_number: textOrNull(fields.file_number) ?? undefined,
+    file_identity: textOrNull(fields.file_identity) ?? undefined,
     item_id: text('item_id'),
     program_title: text('program_title'),
     channel_number: text('channel_number'),

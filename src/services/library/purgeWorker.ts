@@ -12,7 +12,7 @@ import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
 import { noteRecordingFile } from '../core/recordingsOnDisk.js';
 import { getAgentId } from '../core/userConfig.js';
-import { findOriginal, forgetImportedRecording, readImportedRecordings } from './importedRecordings.js';
+import { findMovedRecording, forgetImportedRecording, readImportedRecordings } from './importedRecordings.js';
 import type { LibraryFolder } from './libraryFolders.js';
 import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from './libraryFolders.js';
 import { itemListedAtMs } from './libraryMaps.js';
@@ -127,27 +127,29 @@ async function purge(
   findNames: FindNames,
   inLibraryMs: number,
 ): Promise<Verdict> {
+  if (!(await isDriveThere(path))) return 'skipped'; // the file may still exist, so the entry stays in the queue
   if (!(await readImportedRecordings())) return 'skipped'; // the recording could not be forgotten
-  const recording = await findOriginal(path);
-  const file = recording ?? path;
-  if (!(await isDriveThere(file))) return 'skipped'; // the file may still exist, so the entry stays in the queue
+  let file: string | null = path;
   try {
-    const stats = await lstat(file);
+    const stats = await lstat(path);
     if (stats.isDirectory()) {
       console.warn(`[purgeWorker] REFUSED purge of ${path} — is a directory; leaving row queued`);
       return 'refused';
     }
-    if (recording === null && stats.ctimeMs > inLibraryMs) {
+    if (stats.ctimeMs > inLibraryMs) {
       console.log(`[purgeWorker] kept ${path} — it has been replaced since the item was removed`);
       return 'confirmed';
     }
   } catch (error) {
-    if (isMissing(error)) {
-      forgetImportedRecording(path);
-      return 'confirmed';
+    if (!isMissing(error)) {
+      console.warn(`[purgeWorker] lstat failed for ${path}`, error);
+      return 'failed';
     }
-    console.warn(`[purgeWorker] lstat failed for ${path}`, error);
-    return 'failed';
+    file = await findMovedRecording(path); // the household may have renamed it
+  }
+  if (file === null) {
+    forgetImportedRecording(path);
+    return 'confirmed';
   }
   const target = await assertPathUnderFolders(file, folders);
   if (target === null) {

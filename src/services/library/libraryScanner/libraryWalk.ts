@@ -51,6 +51,7 @@ const SKIP_BASENAMES = new Set([
   'Thumbs.db',
   '.DS_Store',
   '$RECYCLE.BIN',
+  ...['#recycle', '@Recycle'], // on network storage, deleted files are moved there
   'lost+found',
   'System Volume Information',
   'node_modules',
