@@ -25,7 +25,7 @@ export interface Result {
   /** What another agent of the household has recorded. */
   byAnother: Span[];
   rows: Row[];
-  /** How much of the programme this agent has saved, and how much is in no file at all; without padding. */
+  /** How much of the programme this agent has saved, and how much nobody has saved as far as it can know; without padding. */
   savedMs: number;
   lostMs: number;
   /** The part of that which this agent must know. */
@@ -57,6 +57,12 @@ export function resultOf(home: Home, programme: Programme): Result {
   const byAnother = rows
     .filter(({ by }) => by === 'another')
     .map(({ startedMs, endedMs }) => ({ fromMs: startedMs, toMs: endedMs ?? clock.now }));
+  const heard = rows
+    .filter(({ by, heardMs }) => by === 'another' && heardMs !== null)
+    .map(({ startedMs, heardMs, endedMs }) => ({
+      fromMs: Math.max(startedMs, awayBefore(home, heardMs ?? 0)),
+      toMs: endedMs ?? clock.now,
+    }));
   // The agent can't tell what another one has missed, and learns only with a heartbeat that it may record again. The household
   // already knows when the agent can't hear of new programmes, or is signed out.
   const excused = obstacles
@@ -75,7 +81,7 @@ export function resultOf(home: Home, programme: Programme): Result {
     // If the agent could not hear of the programme, it doesn't know when the household asked.
     supposedFromMs: isUnheard ? startMs : fromMs,
     savedMs: covered(files, fromMs, endMs),
-    lostMs: lostMs(...files, ...byAnother),
+    lostMs: lostMs(...files, ...heard),
     ownLostMs: lostMs(...files, ...byAnother, ...excused),
     unnoticedMs: unnoticedTime(home, programme),
   };
