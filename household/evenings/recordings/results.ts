@@ -69,8 +69,8 @@ export function resultOf(home: Home, programme: Programme): Result {
     .filter(({ what }) => what === 'anotherRecorder')
     .map((one) => ({ fromMs: awayBefore(home, one.fromMs), toMs: one.toMs + RECOVERY_MS }));
   const isSignedOut = home.had(fromMs, fromMs, 'signOut');
-  if (isSignedOut || !home.had(fromMs, fromMs, 'agent off', 'asleep'))
-    excused.push({ fromMs: 0, toMs: (heardMs ?? endMs) + HEARD_LATE_MS });
+  const absence = absences(home).find((one) => one.fromMs <= fromMs && one.toMs >= fromMs);
+  excused.push({ fromMs: isSignedOut ? 0 : (absence?.toMs ?? 0), toMs: (heardMs ?? endMs) + HEARD_LATE_MS });
   const lostMs = (...spans: Span[]) => Math.max(0, endMs - fromMs) - covered(spans, fromMs, endMs);
   return {
     programme,
@@ -88,12 +88,15 @@ export function resultOf(home: Home, programme: Programme): Result {
 }
 
 /** Returns since when the agent was away if another one took over then or soon after. That one may have recorded since. */
-function awayBefore({ obstacles }: Home, takenOverMs: number): number {
-  const away = obstacles.filter(
-    ({ what, fromMs, toMs }) =>
-      ['agent off', 'asleep'].includes(what) && fromMs < takenOverMs && toMs > takenOverMs - RECOVERY_MS,
+function awayBefore(home: Home, takenOverMs: number): number {
+  const away = absences(home).filter(
+    ({ fromMs, toMs }) => fromMs < takenOverMs && toMs > takenOverMs - RECOVERY_MS,
   );
   return Math.min(takenOverMs, ...away.map(({ fromMs }) => fromMs));
+}
+
+function absences({ obstacles }: Home): Span[] {
+  return obstacles.filter(({ what }) => what === 'agent off' || what === 'asleep');
 }
 
 /** Returns how many tuners were in use by recordings and other programs. */
