@@ -297,15 +297,18 @@ test('new streams use the temporary folder when the buffer folder is not writabl
 
 test('after a start, deletes the folders of earlier streams, but not those of another computer on the same server', async () => {
   const { dir } = await resolveStreamBase();
-  const left = join(dir, 'trevik-stream-7_1');
-  const [running = '', abandoned = ''] = ['7_1', '8_1'].map((name) =>
-    join(dir, '..', 'another agent', `trevik-stream-${name}`),
-  );
-  for (const folder of [left, running, abandoned]) mkdirSync(folder, { recursive: true });
+  const others = join(dir, '..', 'another agent');
+  const running = join(others, 'trevik-stream-7_1');
+  const left = [
+    join(dir, 'trevik-stream-7_1'),
+    join(dir, '..', 'trevik-stream-7_1'), // of an earlier version
+    join(others, 'trevik-stream-8_1'),
+  ];
+  for (const folder of [running, ...left]) mkdirSync(folder, { recursive: true });
   utimesSync(running, new Date(), new Date(Date.now() - 3_600_000)); // by the server's clock
-  utimesSync(abandoned, new Date(), new Date(Date.now() - 2 * 86_400_000));
+  utimesSync(join(others, 'trevik-stream-8_1'), new Date(), new Date(Date.now() - 2 * 86_400_000));
   live.cleanupStaleStreamDirs();
   seconds(120);
-  await vi.waitFor(() => expect([left, abandoned].filter(existsSync)).toEqual([]));
+  await vi.waitFor(() => expect(left.filter(existsSync)).toEqual([]));
   expect(existsSync(running)).toBe(true);
 });

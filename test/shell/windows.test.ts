@@ -1,4 +1,4 @@
-import { cpSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import type { Server } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -209,6 +209,18 @@ test('a window has room for its page, and moves at once, on a screen with a high
   await window.show({ x: 101, y: 53, ...size });
   expect(Date.now() - began).toBeLessThan(1000); // after a second it would give up
   await own.disconnect();
+});
+
+test('opens windows without a question of the browser when the home folder was copied from another computer', async () => {
+  const copy = join(home, 'copied-browser');
+  mkdirSync(copy);
+  symlinkSync('old-computer-4242', join(copy, 'SingletonLock'));
+  const onCopy = createWindows(copy, pages);
+  onCopy.connect(false);
+  const question = desktop.input('search', '--sync', '--onlyvisible', '--name', '^Chromium$');
+  const opening = onCopy.open({ title: 'Copied', width: 300, height: 200, content: { url: site } });
+  expect(await Promise.race([question, opening.then(() => 'opened')])).toBe('opened');
+  await onCopy.disconnect();
 });
 
 test('serves only files from the folder of the pages', async () => {

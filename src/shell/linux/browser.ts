@@ -2,7 +2,8 @@
 
 import type { ChildProcess, StdioOptions } from 'node:child_process';
 import { spawn } from 'node:child_process';
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, readlinkSync, rmSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -74,6 +75,8 @@ export class Browser {
   static async start(profile: string, ownFlags: string[]): Promise<Browser> {
     const program = findBrowser();
     if (program === null) throw new Error(`no browser is installed (${PROGRAMS.join(', ')})`);
+    // Otherwise the browser first asks the user whether to unlock the profile.
+    if (isLockedElsewhere(profile)) unlock(profile);
     for (let attempt = 1; ; attempt += 1) {
       const browser = new Browser(program, [...flagsFor(profile), ...ownFlags]);
       try {
@@ -84,8 +87,7 @@ export class Browser {
         if (attempt === START_TRIES) throw new Error(`${errorText(error)}: ${browser.errorOutput}`);
         // After a crash of the agent its browser may still be ending. Its lock files would pass our windows on to it.
         await sleep(500);
-        for (const mark of ['Lock', 'Socket', 'Cookie'])
-          rmSync(join(profile, `Singleton${mark}`), { force: true });
+        unlock(profile);
       }
     }
   }
@@ -169,6 +171,22 @@ export function findBrowser(): string | null {
 /** Returns false for root: there the browser cannot create its sandbox, and starts only without it. */
 export function hasSandbox(): boolean {
   return process.getuid?.() !== 0;
+}
+
+/**
+ * Returns true when the lock of the profile names another computer: the home folder was copied from there, or this computer has a
+ * new name.
+ */
+function isLockedElsewhere(profile: string): boolean {
+  try {
+    return !readlinkSync(join(profile, 'SingletonLock')).startsWith(`${hostname()}-`);
+  } catch {
+    return false; // there is no lock
+  }
+}
+
+function unlock(profile: string): void {
+  for (const mark of ['Lock', 'Socket', 'Cookie']) rmSync(join(profile, `Singleton${mark}`), { force: true });
 }
 
 function flagsFor(profile: string): string[] {

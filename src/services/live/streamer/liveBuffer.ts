@@ -137,10 +137,10 @@ export function cleanupStaleStreamDirs(): void {
 }
 
 async function removeStaleFolders(): Promise<void> {
-  const own = [(await resolveStreamBase()).dir, tmpdir()];
-  const shared = resolveLiveBufferDir(); // earlier versions streamed into this folder itself
+  const shared = resolveLiveBufferDir();
+  const own = [(await resolveStreamBase()).dir, tmpdir(), shared]; // earlier versions streamed into the shared folder itself
   const others = (await listFolder(shared)).map((name) => join(shared, name));
-  for (const dir of new Set([...own, shared, ...others])) {
+  for (const dir of new Set([...own, ...others])) {
     const isOldAfterMs = own.includes(dir) ? ORPHAN_FOLDER_MS : ABANDONED_MS;
     for (const name of await listFolder(dir)) {
       const folder = join(dir, name);
