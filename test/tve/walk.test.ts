@@ -1,13 +1,12 @@
 /** Tests how the sign-in window moves through the networks. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { DRM } from '../../src/services/tve/harvestResult.js';
 import { isSignInWindowOpen, openSignInWindow } from '../../src/services/tve/signInWindow.js';
 import type { FakeShell, FakeWalk } from '../../src/shell/fake.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
 
 vi.mock('../../src/services/tve/harvester.js', () => ({
-  judgeCandidate: async (url: string) => (url.includes('advert') ? null : DRM),
+  judgeCandidate: async (url: string) => (url.includes('advert') ? 'finished' : 'missing'),
 }));
 
 const NETWORKS = ['Lake', 'Harbour <1>', 'Hill'].map((name) => {

@@ -154,9 +154,10 @@ class Harvest {
     for (const { url, headers } of candidates) {
       if (this.finished) return;
       const verdict = await judgeCandidate(url, replayHeaders(headers));
-      if (verdict?.ok) return this.finish(verdict);
+      if (typeof verdict === 'string') continue;
+      if (verdict.ok) return this.finish(verdict);
       if (verdict === UNREADABLE) this.seen.unreadable = true;
-      else refusal = verdict ?? refusal;
+      else refusal = verdict;
     }
     if (refusal !== null) this.finish(refusal);
   }
@@ -167,24 +168,24 @@ class Harvest {
 }
 
 /**
- * Returns the stream at a playlist's address, `DRM` or `UNREADABLE`, or null if there is no live playlist, for example
- * because it is an advert. Also reads the chosen renditions of a master playlist, because only they tell how the segments
- * are encrypted.
+ * Returns the stream at a playlist's address, `DRM` or `UNREADABLE`; "finished" for an advert, and "missing" if there is no
+ * playlist that can be recorded. Also reads the chosen renditions of a master playlist, because only they tell how the
+ * segments are encrypted.
  */
 export async function judgeCandidate(
   url: string,
   headers: Record<string, string>,
-): Promise<HarvestResult | null> {
+): Promise<HarvestResult | 'finished' | 'missing'> {
   const candidate = await readPlaylist(url, headers);
-  if (candidate.state !== 'live') return null;
+  if (candidate.state !== 'live') return candidate.state;
   const { text, finalUrl } = candidate;
   const renditions = isMasterPlaylist(text) ? chosenRenditions(text, finalUrl) : [];
-  if (renditions === null) return null;
+  if (renditions === null) return 'missing';
   let encryption: EncryptionClass = classifyEncryption(text);
   for (const uri of renditions) {
     const rendition = isFetchableUrl(uri) ? await readPlaylist(uri, headers) : MISSING;
     if (rendition.state === 'missing') return UNREADABLE;
-    if (rendition.state === 'finished') return null;
+    if (rendition.state === 'finished') return 'finished';
     encryption = strongerEncryption(encryption, classifyEncryption(rendition.text));
   }
   if (encryption === 'drm') return DRM;

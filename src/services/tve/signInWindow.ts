@@ -127,8 +127,8 @@ async function walk(networks: readonly WalkNetwork[], callbacks: SignInCallbacks
     await shell()
       .providerBrowser.syncCookies()
       .catch(() => {}); // the known cookies may be sufficient
-    const stream = await judgeCandidate(url, replayHeaders(headers));
-    if (stream === null || isClosed || network !== networks[index] || played.includes(network.id)) return;
+    if ((await judgeCandidate(url, replayHeaders(headers))) === 'finished') return;
+    if (isClosed || network !== networks[index] || played.includes(network.id)) return;
     played.push(network.id);
     callbacks.onStreamSeen(network.id);
     showBar(`${network.name} is working`, 'Moving to the next network…');
