@@ -1,7 +1,8 @@
 /** Manages a capture's file: its unique path, its final size, and its second name by recording id. */
-import { basename, join } from 'node:path';
+import { basename, dirname, join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../config.js';
+import { isInside } from '../../util/isInside.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorCode, errorText } from '../../util/records.js';
 import { checkVolumePresence } from '../core/driveState.js';
@@ -132,8 +133,10 @@ export async function ensureFlatSymlink(target: string, link: string | null): Pr
   if (link === null) return;
   await removeFlatSymlink(link);
   if (process.platform === 'win32') return linkOnWindows(target, link);
+  const folder = dirname(link);
   try {
-    await symlink(target, link);
+    // Relative, so that the recording still plays when the drive has another path, such as on a new computer.
+    await symlink(isInside(folder, target) ? relative(folder, target) : target, link);
   } catch (error) {
     console.warn(`[recorder] Failed to create flat symlink ${link} → ${target}`, error);
   }
