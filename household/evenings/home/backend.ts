@@ -39,6 +39,8 @@ export interface Row {
   startedMs: number;
   /** Which agent of the household records it. */
   by: 'this' | 'another';
+  /** When this agent heard that another one may record; null before that. */
+  heardMs: number | null;
   report: Record<string, unknown>;
   /** Null while it is being recorded. After a crash, the backend does not know the end. */
   endedMs: number | null;
@@ -101,6 +103,11 @@ export class Backend {
     return this.programmes.filter((programme) => programme.cancelledMs === null && !isSaved(programme));
   }
 
+  /** Returns true when the list of programmes that are still to be recorded names this one. */
+  lists(programme: Programme): boolean {
+    return this.pending().includes(programme) && !this.#isLeftOut(programme);
+  }
+
   #isLeftOut(programme: Programme): boolean {
     if (this.leavesOut === 'begun') return programme.startMs - programme.paddingMs <= this.#clock.now;
     const isRunning = () =>
@@ -111,7 +118,9 @@ export class Backend {
   addRow(programme: Programme, by: Row['by']): Row {
     const id = `row${this.rows.length + 1}`;
     const startedMs = this.#clock.now;
-    const row: Row = { id, programme, status: 'recording', startedMs, endedMs: null, by, report: {} };
+    const heardMs = this.toldRecorder === 'another' ? startedMs : null;
+    const times = { startedMs, heardMs, endedMs: null };
+    const row: Row = { id, programme, status: 'recording', by, ...times, report: {} };
     this.rows.push(row);
     this.#asked.add(programme);
     return row;
@@ -176,7 +185,7 @@ export class Backend {
   #answer(route: string, body: Record<string, unknown>): object | number {
     switch (route) {
       case 'GET /api/recordings/pending': {
-        const listed = this.pending().filter((one) => one.account === this.#account && !this.#isLeftOut(one));
+        const listed = this.programmes.filter((one) => one.account === this.#account && this.lists(one));
         this.#whenHeard = this.#noteWhenHeard(listed);
         return { schedules: listed.map(scheduleOf) };
       }
@@ -214,6 +223,8 @@ export class Backend {
         const { recorder } = this;
         this.#whenHeard = () => {
           this.toldRecorder = recorder;
+          if (recorder === 'this') return;
+          for (const row of this.rows) if (row.endedMs === null) row.heardMs ??= this.#clock.now;
         };
         const claim = { hdhomerunId: 'BOX', granted: this.recorder === 'this', ownerAgentLabel: 'Attic' };
         return { deviceClaims: [claim] };

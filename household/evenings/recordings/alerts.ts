@@ -54,8 +54,9 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
 
   if (cancelledMs !== null || unwantedMs !== null) return;
   if (!isChanged) for (const alert of alerts) checkNumbers(result, alert, complain);
-  // A list without all that has begun does not say whether a programme was cancelled while the agent was off.
-  const isDoubtful = home.backend.leavesOut === 'begun' && home.had(endMs, endMs, 'agent off');
+  // If the agent was off until the end, and its programme has left the list, it may have been cancelled or recorded elsewhere.
+  const isDoubtful =
+    files.length === 0 && home.had(endMs, endMs, 'agent off') && !home.backend.lists(programme);
   const isKnown = heardMs !== null && sentMs !== null && heardMs < endMs - MIN && !isDoubtful;
   const handOverMs = home.had(startMs, endMs, 'anotherRecorder') ? HAND_OVER_MS : 0;
   const isLost = ownLostMs > 2 * SHORTEST_LOSS_MS + unnoticedMs + handOverMs;

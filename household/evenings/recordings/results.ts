@@ -25,7 +25,7 @@ export interface Result {
   /** What another agent of the household has recorded. */
   byAnother: Span[];
   rows: Row[];
-  /** How much of the programme this agent has saved, and how much is in no file at all; without padding. */
+  /** How much of the programme this agent has saved, and how much nobody has saved as far as it can know; without padding. */
   savedMs: number;
   lostMs: number;
   /** The part of that which this agent must know. */
@@ -57,14 +57,20 @@ export function resultOf(home: Home, programme: Programme): Result {
   const byAnother = rows
     .filter(({ by }) => by === 'another')
     .map(({ startedMs, endedMs }) => ({ fromMs: startedMs, toMs: endedMs ?? clock.now }));
+  const heard = rows
+    .filter(({ by, heardMs }) => by === 'another' && heardMs !== null)
+    .map(({ startedMs, heardMs, endedMs }) => ({
+      fromMs: Math.max(startedMs, awayBefore(home, heardMs ?? 0)),
+      toMs: endedMs ?? clock.now,
+    }));
   // The agent can't tell what another one has missed, and learns only with a heartbeat that it may record again. The household
   // already knows when the agent can't hear of new programmes, or is signed out.
   const excused = obstacles
     .filter(({ what }) => what === 'anotherRecorder')
     .map((one) => ({ fromMs: awayBefore(home, one.fromMs), toMs: one.toMs + RECOVERY_MS }));
   const isSignedOut = home.had(fromMs, fromMs, 'signOut');
-  if (isSignedOut || !home.had(fromMs, fromMs, 'agent off', 'asleep'))
-    excused.push({ fromMs: 0, toMs: (heardMs ?? endMs) + HEARD_LATE_MS });
+  const absence = absences(home).find((one) => one.fromMs <= fromMs && one.toMs >= fromMs);
+  excused.push({ fromMs: isSignedOut ? 0 : (absence?.toMs ?? 0), toMs: (heardMs ?? endMs) + HEARD_LATE_MS });
   const lostMs = (...spans: Span[]) => Math.max(0, endMs - fromMs) - covered(spans, fromMs, endMs);
   return {
     programme,
@@ -75,19 +81,22 @@ export function resultOf(home: Home, programme: Programme): Result {
     // If the agent could not hear of the programme, it doesn't know when the household asked.
     supposedFromMs: isUnheard ? startMs : fromMs,
     savedMs: covered(files, fromMs, endMs),
-    lostMs: lostMs(...files, ...byAnother),
+    lostMs: lostMs(...files, ...heard),
     ownLostMs: lostMs(...files, ...byAnother, ...excused),
     unnoticedMs: unnoticedTime(home, programme),
   };
 }
 
 /** Returns since when the agent was away if another one took over then or soon after. That one may have recorded since. */
-function awayBefore({ obstacles }: Home, takenOverMs: number): number {
-  const away = obstacles.filter(
-    ({ what, fromMs, toMs }) =>
-      ['agent off', 'asleep'].includes(what) && fromMs < takenOverMs && toMs > takenOverMs - RECOVERY_MS,
+function awayBefore(home: Home, takenOverMs: number): number {
+  const away = absences(home).filter(
+    ({ fromMs, toMs }) => fromMs < takenOverMs && toMs > takenOverMs - RECOVERY_MS,
   );
   return Math.min(takenOverMs, ...away.map(({ fromMs }) => fromMs));
+}
+
+function absences({ obstacles }: Home): Span[] {
+  return obstacles.filter(({ what }) => what === 'agent off' || what === 'asleep');
 }
 
 /** Returns how many tuners were in use by recordings and other programs. */

@@ -103,13 +103,14 @@ export async function agentCredentialHeaders(): Promise<Record<string, string>> 
 /** Never rejects. */
 async function beat(): Promise<void> {
   if (isQuitting()) return;
+  const sentAtMs = Date.now();
   try {
     const disk = await collectDiskInfo();
     // Check the drive before sending the report: if the backend does not answer, the report takes long.
     guardDisk(disk).catch((error: unknown) => console.error('[heartbeat] disk guard threw', error));
     if (await report(disk)) noteSuccess(disk);
   } catch (error) {
-    noteFailure(error);
+    noteFailure(error, sentAtMs);
   }
 }
 
@@ -124,10 +125,11 @@ async function report(disk: DiskInfo): Promise<boolean> {
   noteLocalStreamTokenAccount(account); // before the token is sent: another account must get a new one
   if (isQuitting()) return false;
   const payload = buildPayload({ disk, tuners, build });
+  const sentAtMs = Date.now();
   const { data } = await getApiClient().post('/system/heartbeat', payload, { headers });
   // A proxy's error page is not a reply. Treated as an empty reply, it would end the relay connection.
   if (!isRecord(data)) throw new Error('something other than the backend answered');
-  applyReply(data, { isSameSession: jwtSub(await getToken()) === account });
+  applyReply(data, { isSameSession: jwtSub(await getToken()) === account, sentAtMs });
   return true;
 }
 
@@ -162,12 +164,12 @@ function noteSuccess({ recordingCount, diskFreeGb, diskTotalGb }: DiskInfo): voi
   );
 }
 
-function noteFailure(error: unknown): void {
+function noteFailure(error: unknown, sentAtMs: number): void {
   lastFailAt = Date.now();
   lastFailReason = errorText(error);
   console.error('[heartbeat] Failed', error);
   if (failedStatus(error) === 401) return; // the backend is reachable, but the user is signed out
-  keepClaims();
+  keepClaims(sentAtMs);
   failedBeats += 1;
   if (failedBeats < FAILED_BEATS_BEFORE_OFFLINE) return;
   notifyOffline(true);

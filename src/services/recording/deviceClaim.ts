@@ -27,7 +27,7 @@ const PATIENCE_MS = 3000;
 
 let claims: DeviceClaim[] = [];
 let standby = false;
-/** When the backend was last asked for the claims, even if it did not answer. */
+/** When the last finished heartbeat was sent, even if the backend did not answer it. */
 let askedAtMs = 0;
 let askBackend = async (): Promise<void> => {};
 let answer: Promise<void> | null = null;
@@ -38,11 +38,15 @@ export function setClaimReader(ask: typeof askBackend): void {
 }
 
 /**
- * Stores the claims from a heartbeat reply and returns true when they changed. A reply without claims changes
- * nothing.
+ * Stores the claims from a heartbeat reply and returns true when they changed. A reply without claims changes nothing. The
+ * heartbeat may have been sent before a sleep.
  */
-export function applyClaimResponse(deviceClaims: unknown, standbyFlag: unknown): boolean {
-  askedAtMs = Date.now();
+export function applyClaimResponse(
+  deviceClaims: unknown,
+  standbyFlag: unknown,
+  sentAtMs = Date.now(),
+): boolean {
+  askedAtMs = sentAtMs;
   if (!Array.isArray(deviceClaims)) return false;
   const before = summary();
   const byDevice = new Map<string, DeviceClaim>();
@@ -55,9 +59,9 @@ export function applyClaimResponse(deviceClaims: unknown, standbyFlag: unknown):
   return true;
 }
 
-/** Called when the backend has not answered a heartbeat. Recordings then do not wait for the backend, and the claims stay as they are. */
-export function keepClaims(): void {
-  askedAtMs = Date.now();
+/** Called when the backend has not answered a heartbeat. Recordings then do not wait for it, and the claims stay as they are. */
+export function keepClaims(sentAtMs: number): void {
+  askedAtMs = sentAtMs;
 }
 
 /**

@@ -73,10 +73,10 @@ export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | '
   return isStuck ? { ...loss, code: problem } : 'asBefore';
 }
 
-/** Returns which alert tells of a loss. One that says that nothing was saved stays until more than some seconds are saved. */
+/** Returns which alert tells of a loss. One that says that nothing was saved stays until more than a minute is saved. */
 export function alertFor({ savedSec, code }: Loss, { toldLoss }: Programme): LossAlert['kind'] {
   const told = toldLoss?.kind ?? 'cutShort';
-  if (told !== 'cutShort' && savedSec <= SHORTEST_UNSEEN_SEC) return told;
+  if (told !== 'cutShort' && savedSec * 1000 <= SLACK_MS) return told;
   if (savedSec > 0) return 'cutShort';
   if (code === 'NO_TUNER_AVAILABLE') return 'noTuner';
   return OUTCOME_CODES.some((known) => known === code) ? 'failed' : 'missed';

@@ -337,7 +337,8 @@ function forgetUseless(): void {
     const { wish, attempts, schedule, account } = programme;
     const isUnreported = !attempts.every(isClosed) && isSignedInAs(account); // a guest may never sign in again
     if (wish === 'listed' || isUnreported) return true;
-    if (!hasHistory(programme) && !isWanted(programme)) return false;
+    const mayComeBack = wish === 'cancelled' && hasBegun(programme) && isOn(programme); // with the next sign-in
+    if (!hasHistory(programme) && !isWanted(programme) && !mayComeBack) return false;
     return effectiveWindow(schedule).effEndMs > Date.now() - KEPT_MS;
   });
 }

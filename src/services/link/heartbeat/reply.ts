@@ -14,9 +14,12 @@ import { applyReleaseFromHeartbeat, applySecurityFromHeartbeat } from '../../upd
 import { applyServerRelayHosts, setRelayTicket } from '../relayLink.js';
 
 /** `isSameSession` is false when another account has signed in since the heartbeat was sent. */
-export function applyReply(reply: JsonRecord, { isSameSession }: { isSameSession: boolean }): void {
+export function applyReply(
+  reply: JsonRecord,
+  { isSameSession, sentAtMs }: { isSameSession: boolean; sentAtMs?: number },
+): void {
   // First, so that this agent stops using a tuner that now belongs to another agent.
-  if (applyClaimResponse(reply.deviceClaims, reply.standby)) {
+  if (applyClaimResponse(reply.deviceClaims, reply.standby, sentAtMs)) {
     updateTray();
     pollScheduleNow(); // the programmes of another agent may now be for this one to record
   }
