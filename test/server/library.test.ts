@@ -152,13 +152,16 @@ test('plays a recording of an earlier computer whose drive is connected to this 
   const path = join(drive, 'News', 'Monday.ts');
   copyFileSync(join(folder, 'broadcast.ts'), path);
   await ensureFlatSymlink(path, join(drive, 'r-1.ts'));
+  symlinkSync(path, join(drive, 'r-0.ts')); // as an earlier version did
   cpSync(drive, resolveRecordingsDir(), { recursive: true, verbatimSymlinks: true });
   rmSync(drive, { recursive: true });
   home.backend.libraryItems.items.push(
     { id: 'kept', source_path: path, recording_id: 'r-1' },
+    { id: 'older', source_path: path, recording_id: 'r-0' },
     { id: 'lost', source_path: path, recording_id: 'r-2' },
   );
-  expect([(await ask('/library/kept')).status, (await ask('/library/lost')).status]).toEqual([200, 404]);
+  const answers = ['kept', 'older', 'lost'].map((id) => ask(`/library/${id}`));
+  expect((await Promise.all(answers)).map(({ status }) => status)).toEqual([200, 200, 404]);
 });
 
 test('prepares downloads one at a time, with every frame of the source, and playable while being fetched', async () => {
