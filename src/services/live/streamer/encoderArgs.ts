@@ -15,6 +15,11 @@ const DEINTERLACE = 'bwdif=0:-1:0';
 const STEREO_BITRATE = '128k';
 /** ffmpeg gives up an input that has sent nothing for this many microseconds. */
 const INPUT_RW_TIMEOUT_US = '10000000';
+/**
+ * By default, when the sound or the picture alone is missing for ten seconds, ffmpeg takes its return for a jump of the station's
+ * clock, and from then on they are out of step. With this option it does so after five minutes.
+ */
+const LONG_GAPS = ['-dts_delta_threshold', '300'];
 /** The codec that nearly all antenna channels use. */
 const BROADCAST_CODEC = 'mpeg2video';
 
@@ -158,7 +163,7 @@ function rungEncoder(profile: QualityProfile, i: number, hw: HwPipeline | null):
 }
 
 function inputArgs({ streamUrl, webSource }: EncodeInput): string[] {
-  return webSource ? webSourceInputArgs(streamUrl) : tunerInputArgs(streamUrl);
+  return webSource ? webSourceInputArgs(streamUrl) : [...LONG_GAPS, ...tunerInputArgs(streamUrl)];
 }
 
 function audioFilter(input: EncodeInput): string {
