@@ -160,3 +160,12 @@ test('names the reason that has cost the most', () => {
   expect(newsOf(programme, idle)).toMatchObject({ savedSec: 35 * 60, code: 'DEVICE_UNREACHABLE' });
   expect(programme.obstacles).toHaveLength(3);
 });
+
+test('gives the time before the end of a recording the reason that its end brings', () => {
+  const ending: Partial<Attempt> = { keptUntilMs: null, row: 'open', end: 'finished' };
+  const programme = film([[-2, 20, ending]]);
+  const look = (min: number) => obstaclesUntilNow(programme, { ...idle, nowMs: at(min) });
+  expect(look(62)).toEqual([]);
+  programme.problem = 'RECORDINGS_VOLUME_ABSENT';
+  expect(look(62.2)).toEqual([{ code: 'RECORDINGS_VOLUME_ABSENT', untilMs: at(62.2) }]);
+});

@@ -131,6 +131,7 @@ export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[
     return [...before, { ...last, untilMs: Math.max(last.untilMs, begunAtMs) }];
   }
   const now = { code: whyAway ?? problem, untilMs: nowMs };
+  if (now.code === null && isUnsettled(programme, isActive)) return obstacles; // the end of the recording will explain it
   return last?.code === now.code ? [...before, now] : [...obstacles, now];
 }
 
