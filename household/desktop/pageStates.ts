@@ -225,6 +225,7 @@ function withHeadline(state: DetailsSnapshot): DetailsSnapshot {
     awakeSinceMs: null,
     tunnelPhase: connection.tunnel,
     tunnelRetryInSec: connection.tunnelRetryInSec,
+    tunnelKeepsFailing: false,
     deviceCount: device === null ? 0 : 1,
     discoveryStatus: state.discoveryStatus,
     noTunerSinceMs: null,

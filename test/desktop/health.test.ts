@@ -8,6 +8,7 @@ import {
   formatWhen,
   overallMark,
 } from '../../src/services/desktop/statusSnapshot/health.js';
+import { BACKOFF_MAX_MS, createBackoff } from '../../src/services/link/backoff.js';
 
 const NOW = new Date('2026-03-03T12:00:00').getTime();
 const minutes = (count: number) => count * 60_000;
@@ -20,6 +21,7 @@ const fine: HealthInput = {
   awakeSinceMs: null,
   tunnelPhase: 'connected',
   tunnelRetryInSec: null,
+  tunnelKeepsFailing: false,
   deviceCount: 1,
   discoveryStatus: 'ok',
   noTunerSinceMs: null,
@@ -166,6 +168,20 @@ test.each<[string, Partial<HealthInput>, string, string, string]>([
 ])('has the right row for %s', (_, change, label, level, detail) => {
   const row = buildHealth({ ...fine, ...change }, NOW).find((item) => item.label === label);
   expect(row).toMatchObject({ level, detail });
+});
+
+test('after several failed attempts to connect the tunnel, no longer says that it will recover within a minute', () => {
+  const backoff = createBackoff();
+  const advice = () => {
+    const tunnel = { tunnelPhase: 'reconnecting', tunnelKeepsFailing: backoff.keepsFailing() };
+    return buildHealth({ ...fine, ...tunnel }, NOW)[0]?.action;
+  };
+  backoff.next();
+  expect(advice()).toContain('within a minute');
+  while (backoff.next() < BACKOFF_MAX_MS);
+  expect(advice()).toBe('Recording and watching at home are unaffected.');
+  backoff.reset();
+  expect(advice()).toContain('within a minute');
 });
 
 test.each<

@@ -3,7 +3,14 @@ import { existsSync, mkdirSync, readdirSync, truncateSync, utimesSync, writeFile
 import { dirname, join } from 'node:path';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { downloadPath, requestDownload, sweepDownloads } from '../../src/services/library/downloadCache.js';
-import { CONVERSION_LIMIT_MS, delaySound, makeFilm, readFilm } from './films.js';
+import {
+  CONVERSION_LIMIT_MS,
+  delaySound,
+  loseReception,
+  makeFilm,
+  readFilm,
+  soundSecondsOf,
+} from './films.js';
 
 const films = join(process.env.HOME ?? '', 'Films');
 const downloads = dirname(downloadPath('any', 'source'));
@@ -57,6 +64,16 @@ test('the download of a recording has sound when the sound starts after nine sec
   await vi.waitFor(async () => expect(await stateOf('late', late)).toBe('ready'), CONVERSION_LIMIT_MS);
   expect((await readFilm(downloadPath('late', 'source'))).codecs).toEqual(['h264', 'aac']);
 });
+
+test.each(['ac3', 'aac'])(
+  'the %s sound of a downloaded recording stays with the picture after the reception was lost',
+  async (codec) => {
+    const recording = await loseReception(4, codec, join(films, `lost-${codec}.ts`));
+    const id = `lost-${codec}`;
+    await vi.waitFor(async () => expect(await stateOf(id, recording)).toBe('ready'), CONVERSION_LIMIT_MS);
+    expect(await soundSecondsOf(downloadPath(id, 'source'))).toBeCloseTo(12, 0);
+  },
+);
 
 test('the sweep deletes partial files, downloads unused for a week, and the least recently used beyond 20 GiB, but not the last one', async () => {
   const make = (name: string, hoursAgo: number, gib = 0) => {

@@ -2,6 +2,7 @@
 import { execFile } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { promisify } from 'node:util';
+import { loadProgramme } from '../../household/tuner/programmes.js';
 
 /** How long a test waits for a conversion. On a busy machine even a short film takes a while. */
 export const CONVERSION_LIMIT_MS = 60_000;
@@ -109,6 +110,24 @@ export async function addUnknownTrack(film: string, path: string): Promise<strin
   for (const name of ['mp4a', 'esds']) bytes.write('apac', bytes.indexOf(name));
   writeFileSync(path, bytes);
   return path;
+}
+
+/** Writes eight seconds of a broadcast, in the middle of which the reception is lost. Returns the path. */
+export async function loseReception(lostSec: number, soundCodec: string, path: string): Promise<string> {
+  const broadcast = await loadProgramme('sd');
+  writeFileSync(path, Buffer.concat([broadcast.between(0, 4), broadcast.between(4 + lostSec, 8 + lostSec)]));
+  if (soundCodec === 'ac3') return path;
+  const other = `${path}.${soundCodec}.ts`;
+  const codecs = ['-copyts', '-c:v', 'copy', '-c:a', soundCodec];
+  await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', '-i', path, ...codecs, other]);
+  return other;
+}
+
+/** Decodes the sound of a file and returns its length, without gaps. */
+export async function soundSecondsOf(path: string): Promise<number> {
+  const decode = ['-v', 'error', '-i', path, '-ac', '1', '-ar', '8000', '-f', 's16le', '-'];
+  const { stdout } = await run('ffmpeg', decode, { encoding: 'buffer', maxBuffer: 1e8 });
+  return stdout.length / 2 / 8000;
 }
 
 export interface FilmFacts {

@@ -11,7 +11,6 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { loadProgramme } from '../../household/tuner/programmes.js';
 import { setHlsCachedPlaylist } from '../../src/services/core/hlsCachedPlaylist.js';
 import { isAbandoned, renditionOf } from '../../src/services/library/hlsCache/renditions.js';
 import type { CachedPlaylist } from '../../src/services/library/hlsCache.js';
@@ -21,16 +20,17 @@ import {
   stopCacheSweeper,
   sweepCache,
 } from '../../src/services/library/hlsCache.js';
-import { runMediaProcess } from '../../src/services/media/mediaProcess.js';
 import {
   addCover,
   announceSilentTrack,
   CONVERSION_LIMIT_MS,
   delaySound,
   lengthenFilm,
+  loseReception,
   makeFilm,
   readFilm,
   readStarts,
+  soundSecondsOf,
   surroundThenStereo,
   turnFilm,
 } from './films.js';
@@ -67,13 +67,6 @@ const conversions = () =>
 
 const whole = ({ cacheDir }: CachedPlaylist) =>
   vi.waitFor(() => expect(readdirSync(cacheDir)).toContain('.complete'), CONVERSION_LIMIT_MS);
-
-/** Decodes the sound of a file and returns its length. */
-async function soundSecondsOf(path: string): Promise<number> {
-  const decode = ['-i', path, '-ac', '1', '-ar', '8000', '-f', 's16le', '-'];
-  const { output } = await runMediaProcess('ffmpeg', decode);
-  return output.length / 2 / 8000;
-}
 
 /** Returns the process id of the ffmpeg that writes into the playlist's folder. */
 function converterOf({ cacheDir }: CachedPlaylist): number {
@@ -253,14 +246,19 @@ test('loses no sound of a recording when the broadcast changes from surround to 
   expect(await soundSecondsOf(playlist.playlistPath)).toBeCloseTo(10, 0);
 });
 
-test('the sound of a recording stays with the picture after the reception was lost for four seconds', async () => {
-  const broadcast = await loadProgramme('sd');
-  const recording = join(films, 'lost.ts');
-  writeFileSync(recording, Buffer.concat([broadcast.between(0, 4), broadcast.between(8, 12)]));
-  const playlist = await play('lost', recording);
-  await whole(playlist);
-  expect(await soundSecondsOf(playlist.playlistPath)).toBeCloseTo(12, 0);
-});
+test.each([
+  [4, 'ac3'],
+  [20, 'ac3'],
+  [4, 'aac'],
+])(
+  'the sound of a recording stays with the picture after the reception was lost for %d seconds, with %s',
+  async (lostSec, codec) => {
+    const recording = await loseReception(lostSec, codec, join(films, `lost-${lostSec}-${codec}.ts`));
+    const playlist = await play(`lost-${lostSec}-${codec}`, recording);
+    await whole(playlist);
+    expect(await soundSecondsOf(playlist.playlistPath)).toBeCloseTo(8 + lostSec, 0);
+  },
+);
 
 test('converts video with an odd width and height', async () => {
   const odd = await makeFilm(join(films, 'odd.mkv'), { video: 'mjpeg', size: '161x91', seconds: 2 });

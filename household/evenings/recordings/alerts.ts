@@ -124,16 +124,17 @@ export function checkWarnings(home: Home, complain: Complain): void {
 
 /** Alerts about a condition, such as a sign-out, come and go with it. */
 export function checkConditions(home: Home, complain: Complain): void {
-  for (const { title, latchKey, readAtMs } of home.agent?.getInbox() ?? [])
+  const inbox = home.agent?.getInbox() ?? [];
+  for (const { title, latchKey, readAtMs } of inbox)
     if (latchKey !== undefined && readAtMs === null) complain('told of what is over', title);
+  // After many alerts in an hour, the next ones only go to the inbox.
+  const told = [...home.banners, ...inbox.filter(({ delivery }) => delivery === 'rateLimited')];
   const untold = home.obstacles.find(
     ({ what, fromMs, toMs }) =>
       what === 'signOut' &&
       fromMs > BEGIN_MS + MIN &&
       toMs - fromMs > 2 * MIN &&
-      !home.banners.some(
-        ({ title, atMs }) => title.startsWith('Sign in to KORVA') && fromMs <= atMs && atMs <= toMs,
-      ),
+      !told.some(({ title, atMs }) => title.startsWith('Sign in to KORVA') && fromMs <= atMs && atMs <= toMs),
   );
   if (untold !== undefined) complain('untold sign-out', timeOf(untold.fromMs));
 }

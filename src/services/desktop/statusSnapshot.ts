@@ -14,6 +14,7 @@ import { formatGb } from '../core/units.js';
 import { getConfirmedDevices } from '../core/userConfig.js';
 import { getGuidePushState } from '../guide/hdhrGuidePush.js';
 import { getRecentRecordings, SCAN_MAX_ENTRIES } from '../library/recentRecordings.js';
+import { backendBackoff } from '../link/backoff.js';
 import { getHeartbeatState, getLocalIp } from '../link/heartbeat.js';
 import { getTunnelState } from '../link/tunnel.js';
 import {
@@ -219,9 +220,10 @@ function healthInput(
     heartbeatRunning: heartbeat.running,
     heartbeatLastOkAtMs: heartbeat.lastOkAt,
     awakeSinceMs: getBlindIntervals().at(-1)?.toMs ?? null,
-    // An agent on standby leaves the tunnel to the household's recorder. Its own connection are the heartbeats.
+    // An agent on standby leaves the tunnel to the household's recorder, and stays connected through its heartbeats.
     tunnelPhase: tunnel.phase === 'reconnecting' && standbyLabel() !== null ? 'connected' : tunnel.phase,
     tunnelRetryInSec: tunnel.retryInSec,
+    tunnelKeepsFailing: backendBackoff.keepsFailing(),
     deviceCount: getCachedDevices().length,
     discoveryStatus: discovery.status,
     noTunerSinceMs: discovery.noTunerSinceMs,

@@ -80,6 +80,14 @@ export function copyableVideoOf({ container, streams }: MediaFacts): string | nu
 }
 
 /**
+ * Returns true for recordings, whose sound has gaps where the reception was lost. Browsers stop at a long gap in a copy of AAC
+ * sound, and in a copied download they play the rest of the sound ahead of the picture.
+ */
+export function canSoundHaveGaps({ container }: MediaFacts): boolean {
+  return container === 'mpegts';
+}
+
+/**
  * Returns the sound tracks that ffmpeg can convert; it fails when another one is selected. Broadcasts can announce tracks
  * that they do not send, and phones add spatial sound in a codec that ffmpeg does not know.
  */

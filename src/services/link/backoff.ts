@@ -8,6 +8,8 @@ export interface Backoff {
   next(): number;
   /** Call this after a successful connection. The next failure then has the shortest delay again. */
   reset(): void;
+  /** Returns true when so many attempts in a row have failed that the delay has reached its maximum. */
+  keepsFailing(): boolean;
 }
 
 export function createBackoff(): Backoff {
@@ -21,6 +23,7 @@ export function createBackoff(): Backoff {
     reset() {
       delayMs = BACKOFF_INITIAL_MS;
     },
+    keepsFailing: () => delayMs === BACKOFF_MAX_MS,
   };
 }
 

@@ -6,8 +6,8 @@ import { config } from '../../config.js';
 import { runMediaProcess } from './mediaProcess.js';
 
 /**
- * Adds silence for the time of a lost reception. Without it, browsers stop for ever at a segment that has a picture but no sound,
- * and after `LOUDNORM_FILTER`, which does not keep gaps, the sound would be ahead of the picture.
+ * Adds silence for the time of a lost reception. Without it, browsers stop for ever at a segment that has a picture but no sound.
+ * In a download, and after `LOUDNORM_FILTER`, which does not keep gaps, the sound would be ahead of the picture.
  */
 export const FILL_LOST_SOUND = 'aresample=async=1';
 

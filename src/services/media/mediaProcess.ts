@@ -56,6 +56,12 @@ const CD = ['-c', 'cd "$0" && exec "$@"'] as const;
 const MAX_OUTPUT_BYTES = 8_000_000;
 const MAX_ERROR_CHARS = 2_000_000;
 const OPTIONS_LIMIT_MS = 15_000;
+/**
+ * Up to this many seconds, a gap between two time stamps of a track is lost reception, which ffmpeg keeps. It takes a longer gap for
+ * a new clock, as where commercials were cut out of a film, and closes it. By default it does so after 10 s already, in each
+ * track by itself, and the sound no longer fits the picture.
+ */
+const LONGEST_GAP = ['-dts_delta_threshold', '60'];
 /** How the installed ffmpeg calls the option `-fps_mode`. */
 let fpsMode = '-fps_mode';
 
@@ -89,7 +95,11 @@ export function startMediaProcess(
   const { stdio = ['ignore', 'pipe', 'pipe'], isWebInput = false, logTag } = options;
   const path = program === 'ffmpeg' ? resolveFfmpegBin() : resolveFfprobeBin();
   const folder = options.cwd !== undefined && isOnOtherDrive(options.cwd) ? options.cwd : null;
-  const understood = args.map((arg) => (arg === '-fps_mode' ? fpsMode : arg));
+  const isReading = program === 'ffmpeg' && args.includes('-i');
+  const understood = [
+    ...(isReading ? LONGEST_GAP : []),
+    ...args.map((arg) => (arg === '-fps_mode' ? fpsMode : arg)),
+  ];
   const child = spawn(
     folder === null ? path : SHELL,
     folder === null ? understood : [...CD, folder, path, ...understood],

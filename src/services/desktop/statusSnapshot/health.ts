@@ -35,6 +35,8 @@ export interface HealthInput {
   tunnelPhase: string;
   /** The time until the next attempt, in seconds; null while none is planned. */
   tunnelRetryInSec: number | null;
+  /** True after several failed attempts to connect the tunnel in a row. */
+  tunnelKeepsFailing: boolean;
   deviceCount: number;
   discoveryStatus: DiscoveryStatus;
   noTunerSinceMs: number | null;
@@ -279,13 +281,15 @@ function connectionRow(input: HealthInput, now: number): HealthItem {
       'Recording still works. Check this computer’s internet connection — until it is back, you cannot watch or change anything from away.',
     );
   }
+  // A firewall or proxy can keep the tunnel away for good, while heartbeats arrive.
+  const advice = input.tunnelKeepsFailing ? 'Recording and watching at home are unaffected.' : WAIT;
   switch (tunnelPhase) {
     case 'connected':
       return row('ok', 'Connected');
     case 'connecting':
-      return row('warn', 'Connecting…', WAIT);
+      return row('warn', 'Connecting…', advice);
     case 'reconnecting':
-      return row('warn', tunnelRetryInSec ? `Reconnecting in ${tunnelRetryInSec}s` : 'Reconnecting…', WAIT);
+      return row('warn', tunnelRetryInSec ? `Reconnecting in ${tunnelRetryInSec}s` : 'Reconnecting…', advice);
     case 'signedOut':
       return row(
         'warn',

@@ -1,8 +1,8 @@
 /** Converts a video into an MP4 file that every player decodes, and that can be played while it is being downloaded. */
 import { stat } from '../../core/drives.js';
-import { buildAudioArgs } from '../../media/audioArgs.js';
+import { buildAudioArgs, FILL_LOST_SOUND } from '../../media/audioArgs.js';
 import { convertVideo, encodeVideoArgs } from '../conversion.js';
-import { copyableVideoOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
+import { canSoundHaveGaps, copyableVideoOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
 
 export const DOWNLOAD_QUALITIES = ['source', '720', '480'] as const;
 export type DownloadQuality = (typeof DOWNLOAD_QUALITIES)[number];
@@ -31,6 +31,7 @@ export async function convertToMp4({
 }: Mp4Request): Promise<void> {
   const facts = await probeMedia(source, signal);
   const [sound] = await soundTracksOf(source, facts, signal);
+  const copyableSound = sound && !canSoundHaveGaps(facts) ? sound.codec : null;
   const stall = new AbortController();
   let writtenUs = 0;
   let lastSeen = '';
@@ -49,7 +50,7 @@ export async function convertToMp4({
       inputArgs: ['-progress', 'pipe:1'],
       outputArgs: [
         ...(sound ? ['-map', `0:a:${sound.index}`] : []),
-        ...downloadCodecArgs(quality, copyableVideoOf(facts), sound?.channels ? sound.codec : null),
+        ...downloadCodecArgs(quality, copyableVideoOf(facts), copyableSound),
         ...['-movflags', '+faststart', '-f', 'mp4', target],
       ],
       signal: AbortSignal.any([signal, stall.signal]),
@@ -78,6 +79,6 @@ export function downloadCodecArgs(
   const audio =
     audioCodec === 'aac'
       ? ['-c:a', 'copy']
-      : buildAudioArgs({ channels: 2, stereoBitrate: isSmall ? '96k' : '128k' });
+      : ['-af', FILL_LOST_SOUND, ...buildAudioArgs({ channels: 2, stereoBitrate: isSmall ? '96k' : '128k' })];
   return [...video, ...audio];
 }

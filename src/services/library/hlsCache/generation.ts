@@ -17,7 +17,14 @@ import {
   withAacLayout,
 } from '../../media/audioArgs.js';
 import { convertVideo, DriveFullError, encodeVideoArgs, SourceReplacedError } from '../conversion.js';
-import { codecOf, copyableVideoOf, probeMedia, soundStartOf, soundTracksOf } from '../mediaProbe.js';
+import {
+  canSoundHaveGaps,
+  codecOf,
+  copyableVideoOf,
+  probeMedia,
+  soundStartOf,
+  soundTracksOf,
+} from '../mediaProbe.js';
 import type { GenerationJob, Rendition } from './renditions.js';
 import {
   CACHE_FORMAT_VERSION,
@@ -219,7 +226,10 @@ async function probeSource(path: string, offsetSec: number, signal: AbortSignal)
     isAudioCopyable:
       first !== undefined &&
       !isAudioLate &&
-      audio.every(({ codec, channelLayout }) => codec !== 'aac' || canJoinAac(channelLayout)),
+      audio.every(
+        ({ codec, channelLayout }) =>
+          codec !== 'aac' || (!canSoundHaveGaps(facts) && canJoinAac(channelLayout)),
+      ),
     audioChannels: first?.channels || null,
     isAudioLate,
     audioMap: audio.flatMap(({ index }) => ['-map', `0:a:${index}`]),
