@@ -61,7 +61,7 @@ function checkMinutes(home: Home, result: Result, moments: number[], complain: C
 }
 
 /** Nothing is recorded outside the programme's time, or once the agent can know that nobody wants it. */
-function checkUnwanted(home: Home, { programme, files }: Result, complain: Complain): void {
+function checkUnwanted(home: Home, { programme, files, rows }: Result, complain: Complain): void {
   const { unwantedMs, refusedMs, cancelledMs, startMs, paddingMs, earliestMs, latestMs, account } = programme;
   // Somebody stopped the recording at the programme's old time, and may still want to have it at the new time.
   const isStopOfOldTime = earliestMs < startMs - paddingMs && (unwantedMs ?? startMs) < startMs - paddingMs;
@@ -78,6 +78,9 @@ function checkUnwanted(home: Home, { programme, files }: Result, complain: Compl
     if (isStopOfOldTime && cancelledMs === null) continue;
     // The list also leaves out what is saved in part. So it says nothing about a recording that is running.
     const isTold = (cancelledMs === null ? toMs : fromMs) > (unwantedMs ?? toMs) + 20 * SEC;
+    // If a programme leaves the list after it has begun, only the answer to a start says whether it is cancelled.
+    const isAnswerLost =
+      rows.length === 0 && (unwantedMs ?? 0) > startMs - paddingMs && home.had(fromMs, fromMs, 'backend');
     // The agent needs two refusals to stop a recording. Time in which it could not ask does not count.
     const outages = home.obstacles.filter(({ what }) => ['backend', 'agent off', 'signOut'].includes(what));
     const refusedForMs = toMs - (refusedMs ?? toMs) - covered(outages, refusedMs ?? toMs, toMs);
@@ -86,7 +89,7 @@ function checkUnwanted(home: Home, { programme, files }: Result, complain: Compl
       home.obstacles.findLast((one) => one.what === 'agent off' && one.toMs < fromMs)?.toMs ?? 0;
     const isUnasked =
       startedMs > (cancelledMs ?? startedMs) && !home.had(startedMs - 10 * SEC, fromMs, 'backend');
-    if (isTold || isUnasked || refusedForMs > REFUSAL_MS) complain('unwanted', times);
+    if ((isTold && !isAnswerLost) || isUnasked || refusedForMs > REFUSAL_MS) complain('unwanted', times);
   }
 }
 
