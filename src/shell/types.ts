@@ -242,7 +242,7 @@ export interface PageWatcher {
   onResponse?(response: WatchedResponse): void;
   /** Called when the page's own document did not load. `code` is the browser's number for the network error. */
   onLoadFailed?(failure: { url: string; code: number; description: string }): void;
-  /** Called when the page was closed because its browser has ended. */
+  /** Called when the page has crashed, or was closed because its browser has ended. */
   onGone?(): void;
 }
 

@@ -1,6 +1,6 @@
 /** Tests the arguments of live streams with the real ffmpeg. */
 import { execFile } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -12,7 +12,9 @@ import { probeArgs } from '../../src/services/live/probeCache.js';
 import { buildLadderArgs, buildSingleArgs } from '../../src/services/live/streamer/encoderArgs.js';
 import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
 import { cadenceFor } from '../../src/services/live/streamer/segmentCadence.js';
+import { readPid, TS_PACKET } from '../../src/services/live/tsGop.js';
 import type { HwPipeline } from '../../src/services/media/hwPipeline.js';
+import { runMediaProcess } from '../../src/services/media/mediaProcess.js';
 import { resolveFfmpegBin, resolveFfprobeBin } from '../../src/services/media/platform.js';
 
 const run = promisify(execFile);
@@ -106,4 +108,27 @@ test('every segment has sound after the reception was lost for four seconds', as
     const { stdout } = await run(resolveFfprobeBin(), [...count, join(folder, name)]);
     expect([name, stdout]).toEqual([name, expect.stringMatching(/\d/)]);
   }
+});
+
+test('sound that was missing for twelve seconds comes back in step with the picture', async () => {
+  const broadcast = await loadProgramme('sd');
+  const [received, played] = [join(folder, 'silent.ts'), join(folder, 'played.ts')];
+  const soundPid = 0x101;
+  const silent = broadcast.between(4, 16);
+  for (let packet = 0; packet < silent.length; packet += TS_PACKET)
+    if (readPid(silent, packet + 1) === soundPid) silent.writeUInt16BE(0x1fff, packet + 1);
+  writeFileSync(received, Buffer.concat([broadcast.between(0, 4), silent, broadcast.between(16, 20)]));
+  const args = buildLadderArgs({
+    ...{ ...encode('2.2'), streamUrl: received, rungs: ['480p'], listSize: 100, segmentSec: 1 },
+    outputPattern: join(folder, 'silent_%v.m3u8'),
+  });
+  await runMediaProcess('ffmpeg', args);
+  const names = (await readSegmentList(join(folder, 'silent_0.m3u8')))?.text.match(/^.+\.ts$/gm) ?? [];
+  writeFileSync(played, Buffer.concat(names.map((name) => readFileSync(join(folder, name)))));
+  const lastTime = async (stream: string) => {
+    const times = ['-select_streams', stream, '-show_entries', 'packet=pts_time', '-of', 'csv=p=0'];
+    const { stdout } = await run(resolveFfprobeBin(), ['-v', 'error', ...times, played]);
+    return Math.max(...[...stdout.matchAll(/[\d.]+/g)].map(Number));
+  };
+  expect(Math.abs((await lastTime('a')) - (await lastTime('v')))).toBeLessThan(1);
 });

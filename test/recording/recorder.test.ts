@@ -49,7 +49,7 @@ test('records a scheduled programme and reports its start and its end to the bac
   const [name = ''] = files();
   const path = join(recordingsDir(), name);
   expect(name.replace(TODAY, 'DAY')).toBe('For Ann/DAY - Evening News - S02E05.ts');
-  expect(readlinkSync(join(recordingsDir(), `${id}.ts`))).toBe(path);
+  expect(readlinkSync(join(recordingsDir(), `${id}.ts`))).toBe(name);
   const { codecs, seconds } = probe(path);
   expect(codecs).toEqual(['mpeg2video', 'ac3']);
   expect(seconds).toBeLessThan(14);
@@ -73,7 +73,7 @@ test('completes a recording under its new path when the user renames its file an
   const path = join(folder, 'Monday.ts');
   expect(home.outcomes).toMatchObject([{ filePath: path, code: 'STOPPED_EARLY' }]);
   expect(row(id)).toMatchObject({ report: { file_path: path } });
-  expect(readlinkSync(join(recordingsDir(), `${id}.ts`))).toBe(path);
+  expect(readlinkSync(join(recordingsDir(), `${id}.ts`))).toBe(join('Renamed', 'Monday.ts'));
 });
 
 test('a recording never gets the path of an earlier one that the user has renamed, because the library knows that one by it', async () => {

@@ -1,5 +1,5 @@
 /** The household's library as players get it, at home and away. */
-import { copyFileSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { copyFileSync, cpSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SubtitleRow } from '../../household/backend/libraryItems.js';
@@ -142,6 +142,26 @@ test('answers all routes of an item that may not be served with the same 404, an
     'disabled outside_enabled_folders',
     'outside outside_enabled_folders',
   ]);
+});
+
+test('plays a recording of an earlier computer whose drive is connected to this one, at another path', async () => {
+  const { ensureFlatSymlink } = await import('../../src/services/recording/captureFile.js');
+  const { resolveRecordingsDir } = await import('../../src/services/core/paths.js');
+  const drive = join(home.root, 'old computer', 'Recordings');
+  mkdirSync(join(drive, 'News'), { recursive: true });
+  const path = join(drive, 'News', 'Monday.ts');
+  copyFileSync(join(folder, 'broadcast.ts'), path);
+  await ensureFlatSymlink(path, join(drive, 'r-1.ts'));
+  symlinkSync(path, join(drive, 'r-0.ts')); // as an earlier version did
+  cpSync(drive, resolveRecordingsDir(), { recursive: true, verbatimSymlinks: true });
+  rmSync(drive, { recursive: true });
+  home.backend.libraryItems.items.push(
+    { id: 'kept', source_path: path, recording_id: 'r-1' },
+    { id: 'older', source_path: path, recording_id: 'r-0' },
+    { id: 'lost', source_path: path, recording_id: 'r-2' },
+  );
+  const answers = ['kept', 'older', 'lost'].map((id) => ask(`/library/${id}`));
+  expect((await Promise.all(answers)).map(({ status }) => status)).toEqual([200, 200, 404]);
 });
 
 test('prepares downloads one at a time, with every frame of the source, and playable while being fetched', async () => {

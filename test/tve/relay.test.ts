@@ -259,6 +259,15 @@ test('serves the last good playlist after 5 s when the site does not answer, bec
   expect(await answer).toEqual(before);
 });
 
+test('serves the last good playlist while the internet is down, and writes one line about it to the log', async () => {
+  await prepareNetwork('lake');
+  const before = await playlist();
+  site.removeAllListeners('request').on('request', (req) => req.socket.destroy());
+  const warn = vi.spyOn(console, 'warn');
+  for (let requests = 0; requests < 3; requests += 1) expect(await playlist()).toEqual(before);
+  expect(warn).toHaveBeenCalledOnce();
+});
+
 test('continues the segment numbers when the network begins to count anew, because ffmpeg waits for the next number', async () => {
   const numberAfter = async (seconds: number, number: number) => {
     now += seconds * 1000;

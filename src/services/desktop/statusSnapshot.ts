@@ -220,7 +220,7 @@ function healthInput(
     heartbeatRunning: heartbeat.running,
     heartbeatLastOkAtMs: heartbeat.lastOkAt,
     awakeSinceMs: getBlindIntervals().at(-1)?.toMs ?? null,
-    // An agent on standby leaves the tunnel to the household's recorder. Its own connection are the heartbeats.
+    // An agent on standby leaves the tunnel to the household's recorder, and stays connected through its heartbeats.
     tunnelPhase: tunnel.phase === 'reconnecting' && standbyLabel() !== null ? 'connected' : tunnel.phase,
     tunnelRetryInSec: tunnel.retryInSec,
     tunnelKeepsFailing: backendBackoff.keepsFailing(),

@@ -7,7 +7,7 @@ import { exists, realpath } from '../core/drives.js';
 import { createJournalFolder } from '../core/journal.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { sharedRecordings } from '../core/recordingsOnDisk.js';
-import { ensureFlatSymlink, flatLinkPathOf, identityOf } from '../recording/captureFile.js';
+import { ensureFlatSymlink, flatLinkPathOf, followOldLink, identityOf } from '../recording/captureFile.js';
 import { findAttempt } from '../recording/programmes.js';
 import { fileVersion, versionOf } from './fileVersion.js';
 
@@ -137,6 +137,8 @@ export async function findRecording(recordingId: string): Promise<string | null>
   const link = flatLinkPathOf(resolveRecordingsDir(), recordingId);
   for (const path of [link, findAttempt(recordingId)?.attempt.file])
     if (path && (await exists(path).catch(() => false))) return path;
+  const kept = link && (await followOldLink(link));
+  if (kept) return kept;
   await readImportedRecordings();
   const record = loadImportedRecordings().find(({ recording_id }) => recording_id === recordingId);
   return record ? assertOwnRecording(record.source_path) : null;

@@ -22,7 +22,12 @@ interface Entry {
   listedAtMs: number;
 }
 
-const emptyMaps = () => ({ items: new Map<string, Entry>(), subtitles: new Map<string, Entry>() });
+const emptyMaps = () => ({
+  items: new Map<string, Entry>(),
+  subtitles: new Map<string, Entry>(),
+  /** The recording that an item shows; null for a film. */
+  recordings: new Map<string, string | null>(),
+});
 
 /** Entries by id. A new account gets new maps, so that late answers for the previous account are not added to them. */
 let maps = emptyMaps();
@@ -45,6 +50,17 @@ export async function resolveItemSourcePath(itemId: string): Promise<string | nu
       console.warn(`[libraryScanner] GET /library/items/${itemId} failed`, failureMessage(error));
     return null;
   }
+}
+
+/** Returns the id of the recording that the item shows, or null for a film. Asks the backend only once. */
+export async function resolveItemRecordingId(itemId: string): Promise<string | null> {
+  const { recordings } = maps;
+  const known = recordings.get(itemId);
+  if (known !== undefined) return known;
+  const item = await fetchItem(itemId).catch(() => null);
+  const recordingId = textOrNull(item?.recording_id);
+  if (item !== null) recordings.set(itemId, recordingId);
+  return recordingId;
 }
 
 export function resolveSubtitleSourcePath(subtitleId: string): string | null {

@@ -1,11 +1,12 @@
 /** Manages a capture's file: its unique path, its final size, and its second name by recording id. */
-import { basename, join } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../config.js';
+import { isInside } from '../../util/isInside.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorCode, errorText } from '../../util/records.js';
 import { checkVolumePresence } from '../core/driveState.js';
-import { exists, link as hardLink, ifThere, realpath, rm, stat, symlink } from '../core/drives.js';
+import { exists, link as hardLink, ifThere, readlink, realpath, rm, stat, symlink } from '../core/drives.js';
 import { listRecordingFiles } from '../core/recordingsOnDisk.js';
 import { allAttempts } from './programmes.js';
 import type { CaptureNameParts } from './recordingName.js';
@@ -132,11 +133,30 @@ export async function ensureFlatSymlink(target: string, link: string | null): Pr
   if (link === null) return;
   await removeFlatSymlink(link);
   if (process.platform === 'win32') return linkOnWindows(target, link);
+  const folder = dirname(link);
   try {
-    await symlink(target, link);
+    // Relative, so that the recording still plays when the drive has another path, such as on a new computer.
+    await symlink(isInside(folder, target) ? relative(folder, target) : target, link);
   } catch (error) {
     console.warn(`[recorder] Failed to create flat symlink ${link} → ${target}`, error);
   }
+}
+
+/**
+ * Returns the file of a second name that an earlier version created, or null. Such a name contains the path that the drive had
+ * then. The file is at the same place in the recordings folder, so the name is corrected.
+ */
+export async function followOldLink(link: string): Promise<string | null> {
+  const target = await readlink(link).catch(() => '');
+  if (!isAbsolute(target)) return null;
+  const names = target.split(sep);
+  for (let first = 1; first < names.length; first += 1) {
+    const file = join(dirname(link), ...names.slice(first));
+    if (!(await exists(file).catch(() => false))) continue;
+    await ensureFlatSymlink(file, link);
+    return file;
+  }
+  return null;
 }
 
 /** Never rejects: if the name cannot be removed, the capture still has its normal name. */

@@ -39,7 +39,7 @@ export interface HarvestFailure {
 export type HarvestResult = HarvestSuccess | HarvestFailure;
 
 export const CHECK_FAILED = failure('load_failed', 'Could not check this network.');
-/** The browser ended during the harvest. This says nothing about the network, so the harvest can be repeated at once. */
+/** The browser or its page ended during the harvest. This says nothing about the network, so the harvest is repeated at once. */
 export const BROWSER_GONE = failure('load_failed', 'Could not check this network.');
 export const DRM = failure('drm', 'The network encrypts this channel with DRM.');
 

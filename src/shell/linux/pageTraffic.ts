@@ -74,7 +74,9 @@ export async function watchTraffic(
   }
 
   function take({ method, params, sessionId }: BrowserEvent): void {
-    if (method === 'Target.detachedFromTarget' && params.sessionId === pageSession)
+    // When memory is short, the system ends the page's process, and the browser shows an error in its place.
+    const hasCrashed = method === 'Inspector.targetCrashed' && sessionId === pageSession;
+    if (hasCrashed || (method === 'Target.detachedFromTarget' && params.sessionId === pageSession))
       tell(() => watcher.onGone?.());
     if (sessionId === undefined || !sessions.has(sessionId)) return;
     const { requestId } = params;

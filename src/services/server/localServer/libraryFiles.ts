@@ -2,10 +2,14 @@
  * Finds the file of a library id, and checks whether the agent may serve it. Callers answer every refusal with the same
  * 404, to reveal nothing about other files on this computer. Only the log names the reason.
  */
-import { exists } from '../../core/drives.js';
-import { assertOwnRecording } from '../../library/importedRecordings.js';
+import { exists, realpath } from '../../core/drives.js';
+import { assertOwnRecording, findRecording } from '../../library/importedRecordings.js';
 import { assertPathUnderEnabledFolder, describeFolderCache } from '../../library/libraryFolders.js';
-import { resolveItemSourcePath, resolveSubtitleSourcePath } from '../../library/libraryMaps.js';
+import {
+  resolveItemRecordingId,
+  resolveItemSourcePath,
+  resolveSubtitleSourcePath,
+} from '../../library/libraryMaps.js';
 
 export type DenialReason =
   'unknown_item' | 'unknown_subtitle' | 'outside_enabled_folders' | 'missing_file' | 'unreadable_file';
@@ -19,7 +23,8 @@ const lastDenyLogAtMs = new Map<string, number>();
 /** Returns the real path of an item's file, or null when there is no file that may be served. Open the returned path. */
 export async function resolveLibraryItemPath(itemId: string): Promise<string | null> {
   const source = await resolveItemSourcePath(itemId);
-  if (source !== null) return checkSourcePath(itemId, source, '');
+  if (source !== null)
+    return (await findAllowed(source)) ?? (await findKeptRecording(itemId)) ?? deny(itemId, source, '');
   logLibraryDeny(itemId, 'unknown_item', 'source=<unresolved>');
   return null;
 }
@@ -29,7 +34,7 @@ export async function resolveLibrarySubtitlePath(itemId: string, subtitleId: str
   const detail = `subtitle=${subtitleId}`;
   const isItemKnown = (await resolveItemSourcePath(itemId)) !== null;
   const source = isItemKnown ? resolveSubtitleSourcePath(subtitleId) : null;
-  if (source !== null) return checkSourcePath(itemId, source, `${detail} `);
+  if (source !== null) return (await findAllowed(source)) ?? deny(itemId, source, `${detail} `);
   logLibraryDeny(itemId, isItemKnown ? 'unknown_subtitle' : 'unknown_item', detail);
   return null;
 }
@@ -45,9 +50,21 @@ export function logLibraryDeny(itemId: string, reason: DenialReason, detail: str
   console.warn(`[localServer] library 404 item=${itemId} reason=${reason} ${detail} ${folders}`);
 }
 
-async function checkSourcePath(itemId: string, source: string, detail: string): Promise<string | null> {
-  const realPath = (await assertPathUnderEnabledFolder(source)) ?? (await assertOwnRecording(source));
-  if (realPath !== null) return realPath;
+async function findAllowed(source: string): Promise<string | null> {
+  return (await assertPathUnderEnabledFolder(source)) ?? (await assertOwnRecording(source));
+}
+
+/**
+ * Finds a recording of an earlier computer whose drive is used here now. This agent has not imported it, but the recordings folder
+ * names it by its id, and every player may request it by that.
+ */
+async function findKeptRecording(itemId: string): Promise<string | null> {
+  const recordingId = await resolveItemRecordingId(itemId);
+  const file = recordingId === null ? null : await findRecording(recordingId);
+  return file === null ? null : realpath(file).catch(() => null);
+}
+
+async function deny(itemId: string, source: string, detail: string): Promise<null> {
   const isThere = await exists(source).catch(() => null);
   let reason: DenialReason = isThere ? 'outside_enabled_folders' : 'missing_file';
   if (isThere === null) reason = 'unreadable_file';

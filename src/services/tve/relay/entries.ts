@@ -23,6 +23,8 @@ export interface RelayEntry {
   olderPlaylists: { video: string | null; audio: string | null };
   /** The requests for media playlists in progress. */
   readings: { video: Promise<MediaReading> | null; audio: Promise<MediaReading> | null };
+  /** True when the last request for the media playlist got no response. */
+  isUnreachable: { video: boolean; audio: boolean };
   /** How the segments in the playlists are numbered. */
   numbering: { video: Numbering | null; audio: Numbering | null };
   /**
@@ -52,6 +54,7 @@ export function entryOf(id: string): RelayEntry {
     lastPlaylists: { video: null, audio: null },
     olderPlaylists: { video: null, audio: null },
     readings: { video: null, audio: null },
+    isUnreachable: { video: false, audio: false },
     numbering: { video: null, audio: null },
     lastGoodAt: { video: 0, audio: 0 },
     lastHarvestStart: 0,

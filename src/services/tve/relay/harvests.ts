@@ -60,7 +60,7 @@ async function harvestAndAdopt(
 }
 
 /**
- * Repeats the harvest if the sign-in has changed or the browser has ended in the meantime. Never returns a stream that was
+ * Repeats the harvest if the sign-in has changed or the page has ended in the meantime. Never returns a stream that was
  * found with an earlier sign-in.
  */
 async function harvestInOneSession(
@@ -83,7 +83,7 @@ async function harvestInOneSession(
     if (epoch !== relay.epoch) {
       result = CHECK_FAILED;
       reason = 'again, the TV provider sign-in changed';
-    } else if (result === BROWSER_GONE) reason = 'again, the browser ended';
+    } else if (result === BROWSER_GONE) reason = 'again, its page ended';
     else break;
   }
   return result;

@@ -24,9 +24,12 @@ async function requestMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind)
   const uri = entry.renditions[kind]?.uri;
   if (!uri) return { state: 'unusable' };
   const answer = await fetchText(deps.fetch, uri, entry.headers).catch((error: unknown) => {
-    console.warn(`[tve] ${entry.id}: the ${kind} playlist is unreachable (${errorText(error)})`);
+    // ffmpeg asks every second, so an outage of the internet would soon replace the rest of the log.
+    if (!entry.isUnreachable[kind])
+      console.warn(`[tve] ${entry.id}: the ${kind} playlist is unreachable (${errorText(error)})`);
     return null;
   });
+  entry.isUnreachable[kind] = answer === null;
   if (entry.renditions[kind] === null) return { state: 'unusable' }; // the user has signed out in the meantime
   const found = answer === null ? 'missing' : playlistState(answer);
   let isGood = false;
