@@ -1,7 +1,6 @@
 /** Compares what was recorded and told on an evening with what the household would expect. */
 import type { Fault } from '../evening.js';
 import { MIN } from '../evening.js';
-import type { Programme } from '../home/backend.js';
 import type { Home } from '../home/home.js';
 import { checkAlerts, checkConditions, checkWarnings } from './alerts.js';
 import type { watchChances } from './chances.js';
@@ -171,18 +170,21 @@ function checkInterruptions(home: Home, complain: Complain): void {
     return begun.filter(({ fromMs }) => isNear(fromMs)).length <= freeTuners;
   });
   for (const { atMs, freeTuners } of vain) {
+    // The agent may not have heard yet that the guide has moved a programme.
+    const due = home.backend.programmes.filter(
+      ({ earliestMs, latestMs }) => earliestMs < atMs + MIN && latestMs > atMs - 10 * MIN,
+    );
+    // If the clock is set back, the agent deletes what seems to come before the programme.
+    if (due.some((programme) => isClockWrong(home, programme))) continue;
     // After an outage, the agent hears only at the next poll that a programme was cancelled.
     const isDisturbed = home.obstacles.some(
       ({ what, fromMs, toMs }) =>
         fromMs < atMs + 30 * SEC && toMs > atMs - (what === 'backend' ? 70 : 10) * SEC,
     );
-    // The agent may not have heard yet that the guide has moved a programme.
-    const isDue = ({ earliestMs, latestMs }: Programme) =>
-      earliestMs < atMs + MIN && latestMs > atMs - 10 * MIN;
     const mayComeSooner = home.had(atMs - 10 * MIN, atMs, ...NEW_CHANCES);
     const recent = vain.filter((one) => one.atMs <= atMs && one.atMs > atMs - 9.5 * MIN);
     if (!isDisturbed) complain('interrupted for nothing', `${timeOf(atMs)}, ${freeTuners} tuners free`);
-    else if (!mayComeSooner && recent.length > home.backend.programmes.filter(isDue).length)
+    else if (!mayComeSooner && recent.length > due.length)
       complain('interrupted too often', `${recent.length} times in ten minutes before ${timeOf(atMs)}`);
   }
 }
