@@ -59,7 +59,21 @@ function isHindered(home: Home, programme: Programme): boolean {
     (one.channel ?? channel) === channel &&
     !harmless.includes(one.what);
   if (obstacles.some(isInTheWay)) return true;
-  if (isWeb || savedFiles(home, programme).some(({ isRunning }) => isRunning)) return false;
+  if (isWeb || isRecorded(home, programme)) return false;
+  if (clock.now >= programme.endMs && areTunersNeeded(home)) return true;
   const isViewerSpared = clock.now - (interruptions.at(-1)?.atMs ?? 0) < INTERRUPTION_PAUSE_MS;
   return isViewerSpared ? box.free() === 0 : !home.hasTunerForRecording();
+}
+
+/** Returns true when no tuner is left for padding. A programme whose channel the box refuses also needs one. */
+function areTunersNeeded(home: Home): boolean {
+  const needing = home.backend.programmes.filter(
+    (one) =>
+      !WEB_CHANNELS.includes(one.channel) && (isDue(one, home.clock.now, false) || isRecorded(home, one)),
+  );
+  return needing.length >= home.tuners;
+}
+
+function isRecorded(home: Home, programme: Programme): boolean {
+  return savedFiles(home, programme).some(({ isRunning }) => isRunning);
 }
