@@ -154,7 +154,7 @@ export async function ensureFlatSymlink(target: string, link: string | null): Pr
 export async function followOldLink(link: string): Promise<string | null> {
   const folder = dirname(link);
   const target = await readlink(link).catch(() => '');
-  // If the path has not changed, the file was deleted or renamed. Another one may have its name in another folder.
+  // If the path has not changed, the file was deleted or renamed, and one of the same name in another folder is another one.
   if (!isAbsolute(target) || isInside(folder, target)) return null;
   const names = target.split(sep);
   for (let first = 1; first < names.length; first += 1) {
