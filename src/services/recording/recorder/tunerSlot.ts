@@ -59,7 +59,7 @@ export function reserveTuner(programme: Programme): TunerUse | null {
 export function isTunerExpected({ startTime }: Pick<Schedule, 'startTime'>): boolean {
   return (
     isRecordingOverBy(Date.parse(startTime) + PADDING_OVERLAP_MS) ||
-    getActiveRecordings().some(({ tunerUse }) => tunerUse?.state === 'askedFor')
+    getActiveRecordings().some(({ isRefused }) => isRefused)
   );
 }
 
