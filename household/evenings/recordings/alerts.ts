@@ -37,6 +37,32 @@ const CAUSES: [RegExp, string[]][] = [
   [/was asleep/, ['asleep']],
   [/wasn’t running|was closed/, ['agent off']],
   [/was signed out/, ['signOut', 'backend']],
+  [
+    /Something interrupted it/,
+    [
+      ...[
+        'agent off',
+        'asleep',
+        'crash',
+        'anotherRecorder',
+        'backend',
+        'signOut',
+        'wrongClock',
+        'boxOff',
+        'mute',
+      ],
+      ...[
+        'noSignal',
+        'refuse',
+        'webOff',
+        'restartStream',
+        'pullDrive',
+        'silentDrive',
+        'fillDrive',
+        'lowSpace',
+      ],
+    ],
+  ],
 ];
 
 /** The household reads one true sentence about each loss, and none when there is no loss. */
