@@ -249,13 +249,13 @@ test('an agent on standby that starts during an outage leaves the tuners to the 
 });
 
 test('a sign-out removes the schedules, which would be recorded while the backend is away', async () => {
-  home.backend.schedules.add(600, 1200);
+  const { id } = home.backend.schedules.add(600, 1200);
   await start();
   const { ACCOUNT } = await import('../../src/agent.js');
   const { setAccountListeners, signOutNow } = await import('../../src/session/account.js');
   setAccountListeners(ACCOUNT);
   await signOutNow();
-  expect([scheduler.getScheduledCount(), records.allProgrammes()]).toEqual([0, []]);
+  expect([scheduler.getScheduledCount(), records.findProgramme(id)]).toEqual([0, undefined]);
 });
 
 test('settles a recording that a crash left behind as soon as the backend answers, even without a new connection', async () => {

@@ -62,7 +62,8 @@ function isHindered(home: Home, programme: Programme): boolean {
     (one.channel ?? channel) === channel &&
     !harmless.includes(one.what);
   if (obstacles.some(isInTheWay)) return true;
-  if (isWeb || savedFiles(home, programme).some(({ isRunning }) => isRunning)) return false;
+  if (isWeb || isRecorded(home, programme)) return false;
+  if (clock.now >= programme.endMs && areTunersNeeded(home)) return true;
   const isViewerSpared = clock.now - (interruptions.at(-1)?.atMs ?? 0) < INTERRUPTION_PAUSE_MS;
   if (box.free() > 0) return false;
   return isViewerSpared || !(home.hasTunerForRecording() || hasTunerInPadding(home, programme));
@@ -78,4 +79,17 @@ function hasTunerInPadding(home: Home, { startMs }: Programme): boolean {
     !WEB_CHANNELS.includes(one.channel) &&
     savedFiles(home, one).some(({ isRunning }) => isRunning);
   return startMs <= now && home.backend.programmes.some(isInPadding);
+}
+
+/** Returns true when no tuner is left for padding. A programme whose channel the box refuses also needs one. */
+function areTunersNeeded(home: Home): boolean {
+  const needing = home.backend.programmes.filter(
+    (one) =>
+      !WEB_CHANNELS.includes(one.channel) && (isDue(one, home.clock.now, false) || isRecorded(home, one)),
+  );
+  return needing.length >= home.tuners;
+}
+
+function isRecorded(home: Home, programme: Programme): boolean {
+  return savedFiles(home, programme).some(({ isRunning }) => isRunning);
 }

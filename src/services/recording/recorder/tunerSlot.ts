@@ -52,9 +52,15 @@ export function reserveTuner(programme: Programme): TunerUse | null {
   return makeOthersGiveWay(programme) ? reserveFreeTuner(programme) : null;
 }
 
-/** Returns true when a running recording gives its tuner back by the time the programme begins, or soon after. */
+/**
+ * Returns true when a running recording gives its tuner back by the time the programme begins, or soon after. One that the
+ * device has refused may fail in a moment.
+ */
 export function isTunerExpected({ startTime }: Pick<Schedule, 'startTime'>): boolean {
-  return isRecordingOverBy(Date.parse(startTime) + OVERLAP_MS);
+  return (
+    isRecordingOverBy(Date.parse(startTime) + OVERLAP_MS) ||
+    getActiveRecordings().some(({ tunerUse }) => tunerUse?.state === 'askedFor')
+  );
 }
 
 function isRecordingOverBy(timeMs: number): boolean {
