@@ -37,33 +37,9 @@ const CAUSES: [RegExp, string[]][] = [
   [/was asleep/, ['asleep']],
   [/wasn’t running|was closed/, ['agent off']],
   [/was signed out/, ['signOut', 'backend']],
-  [
-    /Something interrupted it/,
-    [
-      ...[
-        'agent off',
-        'asleep',
-        'crash',
-        'anotherRecorder',
-        'backend',
-        'signOut',
-        'wrongClock',
-        'boxOff',
-        'mute',
-      ],
-      ...[
-        'noSignal',
-        'refuse',
-        'webOff',
-        'restartStream',
-        'pullDrive',
-        'silentDrive',
-        'fillDrive',
-        'lowSpace',
-      ],
-    ],
-  ],
 ];
+/** Without any of these, nothing has interrupted a recording. */
+const INTERRUPTIONS = [...CAUSES.flatMap(([, causes]) => causes), 'crash', 'anotherRecorder', 'wrongClock'];
 
 /** The household reads one true sentence about each loss, and none when there is no loss. */
 export function checkAlerts(home: Home, result: Result, complain: Complain): void {
@@ -91,7 +67,10 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
 }
 
 function checkReason(home: Home, { programme }: Result, alert: Alert, complain: Complain): void {
-  const causes = CAUSES.find(([pattern]) => pattern.test(alert.body))?.[1];
+  const [, causes] =
+    [...CAUSES, [/Something interrupted it/, INTERRUPTIONS] as const].find(([pattern]) =>
+      pattern.test(alert.body),
+    ) ?? [];
   if (causes && !home.had(programme.earliestMs - 10 * MIN, programme.latestMs, ...causes))
     complain('false reason', textOf(alert));
 }
