@@ -195,29 +195,32 @@ test('a recording that was moved to a new drive, which rounds its time, still pl
 });
 
 test.each([
-  'a copy that the household has made of a recording stays when the recording is deleted, and is in the library',
-  'the copy also stays when the household has deleted the file before',
-])('%s', async (title) => {
-  const recordings = await useRecordingsFolder();
-  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-  const news = recorded('News');
-  const copy = join(recordings, 'Our favourite.ts');
-  copyFileSync(news.filePath, copy);
-  for (const path of [news.filePath, copy]) utimesSync(path, 1_800_000_000, 1_800_000_000); // file managers keep the time
-  await importer.importRecording(news);
-  if (title.endsWith('before')) rmSync(news.filePath);
+  ['the recording', false],
+  ['the recording whose file the household has deleted before', true],
+])(
+  'a copy that the household has made stays, and is in the library, after a deletion of %s',
+  async (_, isFileGone) => {
+    const recordings = await useRecordingsFolder();
+    const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+    const news = recorded('News');
+    const copy = join(recordings, 'Our favourite.ts');
+    copyFileSync(news.filePath, copy);
+    for (const path of [news.filePath, copy]) utimesSync(path, 1_800_000_000, 1_800_000_000); // file managers keep the time
+    await importer.importRecording(news);
+    if (isFileGone) rmSync(news.filePath);
 
-  const { libraryItems } = home.backend;
-  libraryItems.items = [];
-  for (const id of ['deleted', 'confirmation lost']) {
-    libraryItems.purgeQueue.push({ id, source_path: news.filePath });
-    expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
-    await home.scan();
-    expect(items().map(({ source_path }) => source_path)).toEqual([copy]);
-  }
-  expect([news.filePath, copy].map(existsSync)).toEqual([false, true]);
-  await vi.waitFor(() => expect(readdirSync(join(homedir(), 'Trevik/.cache/library-imports'))).toEqual([]));
-});
+    const { libraryItems } = home.backend;
+    libraryItems.items = [];
+    for (const id of ['deleted', 'confirmation lost']) {
+      libraryItems.purgeQueue.push({ id, source_path: news.filePath });
+      expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
+      await home.scan();
+      expect(items().map(({ source_path }) => source_path)).toEqual([copy]);
+    }
+    expect([news.filePath, copy].map(existsSync)).toEqual([false, true]);
+    await vi.waitFor(() => expect(readdirSync(join(homedir(), 'Trevik/.cache/library-imports'))).toEqual([]));
+  },
+);
 
 /** Makes a folder of the library the recordings folder. */
 async function useRecordingsFolder(): Promise<string> {

@@ -14,6 +14,7 @@ import {
   claimCapturePath,
   ensureFlatSymlink,
   flatLinkPathOf,
+  followOldLink,
   releaseCapturePath,
 } from '../../src/services/recording/captureFile.js';
 
@@ -65,4 +66,15 @@ test.each([
   expect(statSync(link).ino).toBe(statSync(file).ino);
   rmSync(dir, { recursive: true });
   expect(existsSync(link)).toBe(!isSymlink);
+});
+
+test.each([
+  ['finds the file when the drive had another path', '/media/old/News.ts', true],
+  ['finds no file of the same name when its own was deleted', join(root, 'For Bob', 'News.ts'), false],
+])('with the second name of an earlier version, %s', async (_, target, isFound) => {
+  const [file, link] = [join(root, 'News.ts'), join(root, 'r-old.ts')];
+  writeFileSync(file, '');
+  rmSync(link, { force: true });
+  symlinkSync(target, link);
+  expect(await followOldLink(link)).toBe(isFound ? file : null);
 });

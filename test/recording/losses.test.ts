@@ -161,7 +161,7 @@ test('names the reason that has cost the most', () => {
   expect(programme.obstacles).toHaveLength(3);
 });
 
-test('gives the time before the end of a recording the reason that its end brings', () => {
+test('leaves lost time unexplained while a recording is being ended, because its outcome brings the reason', () => {
   const ending: Partial<Attempt> = { keptUntilMs: null, row: 'open', end: 'finished' };
   const programme = film([[-2, 20, ending]]);
   const look = (min: number) => obstaclesUntilNow(programme, { ...idle, nowMs: at(min) });

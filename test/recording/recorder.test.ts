@@ -76,7 +76,7 @@ test('completes a recording under its new path when the user renames its file an
   expect(readlinkSync(join(recordingsDir(), `${id}.ts`))).toBe(join('Renamed', 'Monday.ts'));
 });
 
-test('a recording never gets the path of an earlier one that the user has renamed, because the library knows that one by it', async () => {
+test('a recording never gets the path of an earlier one whose file the user has renamed, because the library still knows it by that path', async () => {
   const first = await home.record({ title: 'News' });
   const { filePath } = await watchable('News');
   await recorder.stopRecording(first);

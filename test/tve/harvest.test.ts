@@ -10,7 +10,7 @@ import type { NetworkSwitches } from '../../household/provider/pages.js';
 import type { Provider } from '../../household/provider/site.js';
 import { startProvider } from '../../household/provider/site.js';
 import { harvest } from '../../src/services/tve/harvester.js';
-import { BROWSER_GONE } from '../../src/services/tve/harvestResult.js';
+import { PAGE_GONE } from '../../src/services/tve/harvestResult.js';
 import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
 import type { LinuxProviderBrowser } from '../../src/shell/linux/providerBrowser.js';
@@ -70,7 +70,7 @@ test('finds the stream of every playable network and the failure reason of every
   provider.set('down', { wall: 'down' });
   expect(await look('down')).toMatchObject({ detail: 'The network page failed to load (-324).' });
   // When memory is short, the system ends the page's process.
-  expect(await harvest({ id: 'crashed', liveUrl: 'chrome://crash' })).toBe(BROWSER_GONE);
+  expect(await harvest({ id: 'crashed', liveUrl: 'chrome://crash' })).toBe(PAGE_GONE);
 });
 
 test('leaves no address with a token in the files of the profile', async () => {

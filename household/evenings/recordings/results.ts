@@ -25,7 +25,7 @@ export interface Result {
   /** What another agent of the household has recorded. */
   byAnother: Span[];
   rows: Row[];
-  /** How much of the programme this agent has saved, and how much nobody has saved as far as it can know; without padding. */
+  /** How much of the programme is in files of this agent, and how much is in no file that it can know of; without padding. */
   savedMs: number;
   lostMs: number;
   /** The part of that which this agent must know. */

@@ -7,7 +7,13 @@ import { exists, realpath } from '../core/drives.js';
 import { createJournalFolder } from '../core/journal.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { sharedRecordings } from '../core/recordingsOnDisk.js';
-import { ensureFlatSymlink, flatLinkPathOf, followOldLink, identityOf } from '../recording/captureFile.js';
+import {
+  ensureFlatSymlink,
+  flatLinkPathOf,
+  followOldLink,
+  identityOf,
+  isUnique,
+} from '../recording/captureFile.js';
 import { findAttempt } from '../recording/programmes.js';
 import { fileVersion, versionOf } from './fileVersion.js';
 
@@ -80,10 +86,11 @@ export async function findMovedRecording(path: string): Promise<string | null> {
   const moved = await assertOwnRecording(path);
   if (moved === null) return null;
   const [version, identity] = await Promise.all([fileVersion(moved), identityOf(moved)]);
-  const isSame = ({ file_version, file_identity }: ImportRecord) =>
-    file_version === version && file_identity === identity;
-  const isNumbered = identity !== null && !identity.endsWith(':0'); // some drives do not number their files
-  return isNumbered && recordsOf(path).some(isSame) ? moved : null;
+  if (identity === null || !isUnique(identity)) return null;
+  const isSame = recordsOf(path).some(
+    ({ file_version, file_identity }) => file_version === version && file_identity === identity,
+  );
+  return isSame ? moved : null;
 }
 
 /**
@@ -104,11 +111,15 @@ export async function followMovedRecordings(): Promise<void> {
     if (record === null) continue;
     const { real_path: oldPath, file_version: version } = record;
     if (version === versions.get(oldPath)) continue;
-    const traits = version === undefined ? [] : traitsOf(oldPath, version);
-    const path = version === undefined ? oldPath : traits.map((trait) => paths.get(trait)).find(Boolean);
+    const path =
+      version === undefined
+        ? oldPath
+        : traitsOf(oldPath, version)
+            .map((trait) => paths.get(trait))
+            .find(Boolean);
     if (path === undefined) continue;
     record.file_version = versions.get(path);
-    // A record of an earlier version has no identity. Later, the file found may be a copy.
+    // Only now is it certain that this is the recording. A file that is found elsewhere later may be a copy.
     if (version === undefined) record.file_identity = (await identityOf(path)) ?? undefined;
     if (path !== oldPath) {
       console.log(`[library] "${record.program_title}" was moved from ${oldPath} to ${path}`);
@@ -121,8 +132,8 @@ export async function followMovedRecordings(): Promise<void> {
 }
 
 /**
- * Returns by what a moved file is recognised: its version, or its size and its name with that of its folder. Many drives store less
- * exact times, so the version of a file can change when it is moved to another drive.
+ * Returns texts by which a moved file is recognised: its version, and its size with the names of the file and its folder. The
+ * version alone is not enough, because many drives store less exact times, and it can change when the file is moved there.
  */
 function traitsOf(path: string, version: string): string[] {
   const [size] = version.split(' ');
@@ -164,7 +175,8 @@ export function forgetImportedRecording(path: string): void {
   ownFiles = null;
 }
 
-function recordsOf(path: string): ImportRecord[] {
+/** Returns the records of the recording that the backend knows by this path. */
+export function recordsOf(path: string): ImportRecord[] {
   return loadImportedRecordings().filter(({ source_path }) => comparable(source_path) === comparable(path));
 }
 

@@ -42,9 +42,9 @@ const REJECTED_TOKEN_CODE = 1008;
 const INVALID_CREDENTIAL_REASON = 'Invalid recorder credential';
 /** The close code when a connection ends without a closing handshake, such as after a network failure. */
 const BROKEN_CODE = 1006;
-/** When two agents end each other's connections, each connection lasts a second or two. */
+/** When a connection ends so soon after the backend has accepted it, another agent has probably replaced it. */
 const CONTESTED_LIFE_MS = 10_000;
-/** In this time, heartbeats have told every agent but one of the household that it is on standby. */
+/** Agents that replace each other's connections for longer have the same id. Others hear in time which of them is on standby. */
 const CONTEST_MS = 180_000;
 
 let stopped = true;
@@ -56,9 +56,9 @@ let socket: WebSocket | null = null;
 /** The account for which the socket was opened. */
 let dialledAccount: string | null = null;
 let dialledCredential: string | null = null;
-/** Since when another agent has ended each connection soon after it was accepted. */
+/** Since when each connection has been replaced soon after it was accepted; null when the last one was not. */
 let contestedSinceMs: number | null = null;
-/** True when the backend had accepted the last connection before it ended. */
+/** True when the backend had accepted the last connection before it ended. The work that waits for a connection is then done. */
 let wasAccepted = false;
 let reconnect: { timer: NodeJS.Timeout; delayMs: number } | null = null;
 
@@ -204,7 +204,7 @@ function followLoss(link: TunnelLink, code: number, reason: string): void {
     );
     return;
   }
-  const delayMs = standbyLabel() === null ? backendBackoff.next() : BACKOFF_MAX_MS;
+  const delayMs = isLeftToRecorder() ? BACKOFF_MAX_MS : backendBackoff.next();
   console.log(
     `[tunnel] Disconnected (code=${code} reason=${reason || 'none'}) — reconnecting in ${delayMs / 1000}s`,
   );
@@ -226,6 +226,14 @@ function followContest({ acceptedAtMs }: TunnelLink, code: number): void {
   forgetAgentCredential(dialledCredential);
 }
 
+/**
+ * Returns true while this agent is on standby and needs no connection. The backend keeps one connection per account, so a new one
+ * would end that of the household's recorder, and with it the streams of viewers away from home.
+ */
+function isLeftToRecorder(): boolean {
+  return wasAccepted && standbyLabel() !== null;
+}
+
 function park(why: string): void {
   parkedForAuth = true;
   console.warn(`[tunnel] ${why}`);
@@ -240,9 +248,7 @@ function forgetAgentCredential(credential: string | null): void {
 function connectAfter(delayMs: number, tokenRejected = false): void {
   const timer = setTimeout(() => {
     reconnect = null;
-    // The backend keeps one connection per account. An agent on standby would end that of the household's recorder, and with it
-    // the streams of viewers away from home.
-    if (wasAccepted && standbyLabel() !== null) connectAfter(BACKOFF_MAX_MS);
+    if (isLeftToRecorder()) connectAfter(BACKOFF_MAX_MS, tokenRejected);
     else void connect(tokenRejected);
   }, delayMs).unref();
   reconnect = { timer, delayMs };

@@ -57,9 +57,9 @@ const MAX_OUTPUT_BYTES = 8_000_000;
 const MAX_ERROR_CHARS = 2_000_000;
 const OPTIONS_LIMIT_MS = 15_000;
 /**
- * Up to this many seconds, a gap between two time stamps of a track is lost reception, which ffmpeg keeps. It takes a longer gap for
- * a new clock, as where commercials were cut out of a film, and closes it. By default it does so after 10 s already, in each
- * track by itself, and the sound no longer fits the picture.
+ * The longest gap between the time stamps of a track, in seconds, that ffmpeg keeps as lost reception. It closes a longer one, which
+ * it takes for a new clock, such as where commercials were cut out of a film. With its default of 10 s, it also closes common gaps,
+ * but in each track by itself, and the sound no longer fits the picture.
  */
 const LONGEST_GAP = ['-dts_delta_threshold', '60'];
 /** How the installed ffmpeg calls the option `-fps_mode`. */

@@ -74,14 +74,19 @@ export async function identityOf(path: string): Promise<string | null> {
   return stats && `${stats.dev}:${stats.ino}`;
 }
 
+/** Returns false on drives that do not number their files: there, all files have the same identity. */
+export function isUnique(identity: string): boolean {
+  return !identity.endsWith(':0');
+}
+
 /**
  * Returns the path of the file with this identity below a folder, or null. Skips the files of other captures, which can have the
  * identity of a deleted file.
  */
 export async function findByIdentity(identity: string, folder: string): Promise<string | null> {
-  const isNumbered = !identity.endsWith(':0'); // some drives do not number their files
+  if (!isUnique(identity)) return null;
   const { files } = await listRecordingFiles(folder, { includeSubFloor: true });
-  for (const { path } of isNumbered ? files : [])
+  for (const { path } of files)
     if (!claimed.has(claimOf(path)) && (await identityOf(path)) === identity) return path;
   return null;
 }
@@ -143,15 +148,17 @@ export async function ensureFlatSymlink(target: string, link: string | null): Pr
 }
 
 /**
- * Returns the file of a second name that an earlier version created, or null. Such a name contains the path that the drive had
- * then. The file is at the same place in the recordings folder, so the name is corrected.
+ * Finds the file of a capture whose second name was created by an earlier version, and corrects that name. Such a name contains
+ * the path that the drive had then, and no longer works when the drive has another path. Returns null when there is no file.
  */
 export async function followOldLink(link: string): Promise<string | null> {
+  const folder = dirname(link);
   const target = await readlink(link).catch(() => '');
-  if (!isAbsolute(target)) return null;
+  // If the path has not changed, the file was deleted or renamed, and one of the same name in another folder is another one.
+  if (!isAbsolute(target) || isInside(folder, target)) return null;
   const names = target.split(sep);
   for (let first = 1; first < names.length; first += 1) {
-    const file = join(dirname(link), ...names.slice(first));
+    const file = join(folder, ...names.slice(first));
     if (!(await exists(file).catch(() => false))) continue;
     await ensureFlatSymlink(file, link);
     return file;

@@ -165,11 +165,13 @@ export function noteRecorder({ schedule, byAnother }: Programme): void {
   const nowMs = Date.now();
   if (!(nowMs < effectiveWindow(schedule).endMs - LAST_MINUTE_MS)) return;
   const current = byAnother.find(({ toMs }) => toMs === null);
-  if (isThisAgent && current) current.toMs = nowMs;
-  if (isThisAgent || current) return;
-  // The other agent may have begun as soon as this one was off or asleep.
-  const absence = getBlindIntervals().findLast(({ toMs }) => toMs > nowMs - CLAIMS_HEARD_MS);
-  byAnother.push({ fromMs: absence?.fromMs ?? nowMs, toMs: null });
+  if (isThisAgent) {
+    if (current) current.toMs = nowMs;
+  } else if (!current) {
+    // The other agent may have begun as soon as this one was off or asleep.
+    const absence = getBlindIntervals().findLast(({ toMs }) => toMs > nowMs - CLAIMS_HEARD_MS);
+    byAnother.push({ fromMs: absence?.fromMs ?? nowMs, toMs: null });
+  }
 }
 
 /**

@@ -39,8 +39,8 @@ export interface HarvestFailure {
 export type HarvestResult = HarvestSuccess | HarvestFailure;
 
 export const CHECK_FAILED = failure('load_failed', 'Could not check this network.');
-/** The browser or its page ended during the harvest. This says nothing about the network, so the harvest is repeated at once. */
-export const BROWSER_GONE = failure('load_failed', 'Could not check this network.');
+/** The page or its browser ended during the harvest. This says nothing about the network, so the harvest is repeated at once. */
+export const PAGE_GONE = failure('load_failed', 'Could not check this network.');
 export const DRM = failure('drm', 'The network encrypts this channel with DRM.');
 
 export function failure(reason: HarvestFailureReason, detail: string): HarvestFailure {

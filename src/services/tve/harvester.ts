@@ -8,7 +8,7 @@ import type { PageWatcher, WatchedRequest, WatchedResponse } from '../../shell/t
 import { isFetchableUrl, logSafeUrl } from '../tuners/channelSourceMap.js';
 import { classifyPageResponse, isChallengeRequest } from './botSignals.js';
 import type { HarvestFailure, HarvestResult, HarvestTarget } from './harvestResult.js';
-import { BROWSER_GONE, DRM, failure } from './harvestResult.js';
+import { DRM, failure, PAGE_GONE } from './harvestResult.js';
 import type { EncryptionClass } from './hlsPlaylist.js';
 import {
   classifyEncryption,
@@ -75,7 +75,7 @@ class Harvest {
         this.warn(`page failed to load — ${description} (${code}) at ${logSafeUrl(url)}`);
         this.finish(failure('load_failed', `The network page failed to load (${code}).`));
       },
-      onGone: () => this.finish(BROWSER_GONE),
+      onGone: () => this.finish(PAGE_GONE),
     };
     shell()
       .providerBrowser.openHidden(this.target.liveUrl, watcher)

@@ -75,7 +75,7 @@ export class Browser {
   static async start(profile: string, ownFlags: string[]): Promise<Browser> {
     const program = findBrowser();
     if (program === null) throw new Error(`no browser is installed (${PROGRAMS.join(', ')})`);
-    // Otherwise the browser first asks the user whether to unlock the profile.
+    // Otherwise the browser's first window asks the user whether to unlock the profile.
     if (isLockedElsewhere(profile)) unlock(profile);
     for (let attempt = 1; ; attempt += 1) {
       const browser = new Browser(program, [...flagsFor(profile), ...ownFlags]);
@@ -179,7 +179,8 @@ export function hasSandbox(): boolean {
  */
 function isLockedElsewhere(profile: string): boolean {
   try {
-    return !readlinkSync(join(profile, 'SingletonLock')).startsWith(`${hostname()}-`);
+    const lock = readlinkSync(join(profile, 'SingletonLock')); // the computer's name, "-" and a process id
+    return lock.slice(0, lock.lastIndexOf('-')) !== hostname();
   } catch {
     return false; // there is no lock
   }

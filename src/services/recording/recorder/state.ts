@@ -44,7 +44,7 @@ export interface ActiveRecording {
   deadlineTimer: ClockTimer | null;
   /** True when the listeners have been told how the capture ended. */
   hasOutcome: boolean;
-  /** Ends the capture as complete, like at its deadline. It counts no longer as active when this returns. */
+  /** Ends the capture as complete, as at its deadline. When this returns, the capture no longer counts as active. */
   end(): void;
 }
 

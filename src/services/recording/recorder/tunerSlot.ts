@@ -168,7 +168,7 @@ export async function* tuneAgain(recording: ActiveRecording): AsyncGenerator<str
     // Other programs at home may use tuners that the agent does not count.
     if (!activeRecordings.has(recording) || !makeOthersGiveWay(programme)) return { isFull: true };
     closeToViewers(programme);
-    yield `somebody else gives a tuner to "${title}"`;
+    yield `a live stream or end padding gives its tuner to "${title}"`;
     yield* waitForHandover(title);
     if (await staysFull(channelNumber)) return { isFull: true };
   }

@@ -1,7 +1,7 @@
 /** Decides when a network is harvested, and keeps the result. */
 import { createLimit } from '../../../util/limit.js';
 import type { HarvestResult, HarvestSuccess, HarvestTarget } from '../harvestResult.js';
-import { BROWSER_GONE, CHECK_FAILED, failure } from '../harvestResult.js';
+import { CHECK_FAILED, failure, PAGE_GONE } from '../harvestResult.js';
 import type { HlsVariant, MasterPlaylist } from '../hlsPlaylist.js';
 import { isMasterPlaylist, parseMasterPlaylist, pickAudio, pickVariant } from '../hlsPlaylist.js';
 import type { RelayEntry } from './entries.js';
@@ -83,7 +83,7 @@ async function harvestInOneSession(
     if (epoch !== relay.epoch) {
       result = CHECK_FAILED;
       reason = 'again, the TV provider sign-in changed';
-    } else if (result === BROWSER_GONE) reason = 'again, its page ended';
+    } else if (result === PAGE_GONE) reason = 'again, its page ended';
     else break;
   }
   return result;
