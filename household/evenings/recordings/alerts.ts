@@ -67,10 +67,8 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
 }
 
 function checkReason(home: Home, { programme }: Result, alert: Alert, complain: Complain): void {
-  const [, causes] =
-    [...CAUSES, [/Something interrupted it/, INTERRUPTIONS] as const].find(([pattern]) =>
-      pattern.test(alert.body),
-    ) ?? [];
+  const isVague = alert.body.includes('Something interrupted it');
+  const causes = isVague ? INTERRUPTIONS : CAUSES.find(([pattern]) => pattern.test(alert.body))?.[1];
   if (causes && !home.had(programme.earliestMs - 10 * MIN, programme.latestMs, ...causes))
     complain('false reason', textOf(alert));
 }
