@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
@@ -213,6 +214,25 @@ test('stops no recording on an almost full drive while a folder there is being d
   await deletion;
   await guardDisk(disk);
   expect(recorder.getActiveRecordings()).toHaveLength(0);
+});
+
+test('notifies of a recordings drive that the system has made read-only after an error', async () => {
+  const { getInbox } = await import('../../src/services/notifications/inbox.js');
+  const folder = recordingsDir();
+  execFileSync('mount', ['--bind', folder, folder]);
+  try {
+    execFileSync('mount', ['-o', 'remount,ro,bind', folder]);
+    await beat();
+    await until(() => getInbox().length > 0);
+  } finally {
+    execFileSync('umount', [folder]);
+  }
+  expect(getInbox()).toMatchObject([
+    {
+      title: 'KORVA’s recording folder needs attention',
+      body: `${folder} is not writable. Recordings are paused until the drive is reconnected or another folder is chosen from the tray.`,
+    },
+  ]);
 });
 
 test('notifies of a lost connection after the second failed heartbeat, and when it works again', async () => {
