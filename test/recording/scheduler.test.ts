@@ -249,13 +249,13 @@ test('an agent on standby that starts during an outage leaves the tuners to the 
 });
 
 test('a sign-out removes the schedules, which would be recorded while the backend is away', async () => {
-  home.backend.schedules.add(600, 1200);
+  const { id } = home.backend.schedules.add(600, 1200);
   await start();
   const { ACCOUNT } = await import('../../src/agent.js');
   const { setAccountListeners, signOutNow } = await import('../../src/session/account.js');
   setAccountListeners(ACCOUNT);
   await signOutNow();
-  expect([scheduler.getScheduledCount(), records.allProgrammes()]).toEqual([0, []]);
+  expect([scheduler.getScheduledCount(), records.findProgramme(id)]).toEqual([0, undefined]);
 });
 
 test('settles a recording that a crash left behind as soon as the backend answers, even without a new connection', async () => {
@@ -348,7 +348,7 @@ test('records a film to its end when the guide or the user changes its times bef
 });
 
 test.each([0, 2])(
-  'two recordings that end give their tuners to the next two, with %i minutes of padding',
+  'two recordings give their tuners to the next two as those programmes begin, with %i minutes of padding',
   async (padding) => {
     home.box.occupy(2, '7.1'); // leaves a box with two tuners
     const row = { channel_number: '2.1', start_padding_min: padding, end_padding_min: padding };
@@ -363,9 +363,10 @@ test.each([0, 2])(
     await Promise.all([watchable('First'), watchable('Second')]);
     if (padding > 0) {
       wait(-padding);
-      await nextPoll(); // finds no tuner, but the earlier recordings are about to end
+      await nextPoll(); // finds no tuner
+      expect(home.outcomes).toEqual([]);
     }
-    wait(padding);
+    wait(0);
     await Promise.all([watchable('Third'), watchable('Fourth')]);
     expect(home.outcomes.map(({ result }) => result)).toEqual(['completed', 'completed']);
     expect(home.backend.received('POST /api/recordings/fail')).toEqual([]);

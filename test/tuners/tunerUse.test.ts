@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { TunerDemand, TunerPurpose } from '../../src/services/tuners/tunerUse.js';
+import type { TunerClaimant, TunerDemand, TunerPurpose } from '../../src/services/tuners/tunerUse.js';
 import {
   canFreeTunerForRecording,
   freeTuner,
@@ -24,7 +24,8 @@ function enter(purpose: TunerPurpose, channel: string, by: TunerDemand['by'], si
   const release = use.hold('box', null);
 }
 
-test('idle streams give way to a viewer, and watched ones only to a recording', () => {
+test('idle streams give way to a viewer, watched ones to a recording, and end padding to a programme that has begun', () => {
+  enter('recording', 'over', 'endPadding', 9);
   enter('multiview', 'tile', 'viewer', 1);
   enter('raw', 'direct', 'viewer', 2);
   enter('live', 'watched long ago', 'viewer', 3);
@@ -35,14 +36,17 @@ test('idle streams give way to a viewer, and watched ones only to a recording', 
   enter('live', viewer.channel, 'nobody', 0);
   new TunerUse({ ...recording, label: 'recording' }).hold('box', 0);
 
-  const gaveWay = (claimant: typeof viewer | typeof recording) => {
+  const gaveWay = (claimant: TunerClaimant) => {
     const channels: string[] = [];
     for (let next = freeTuner(claimant); next !== null; next = freeTuner(claimant)) channels.push(next);
     return channels;
   };
   expect(gaveWay(viewer)).toEqual(['left first', 'left later', 'followed for its breaks', viewer.channel]);
   expect(canFreeTunerForRecording()).toBe(true);
+  expect(freeTuner({ ...recording, isOnAir: true })).toBe('over');
+  enter('recording', 'over', 'endPadding', 9);
   expect(gaveWay(recording)).toEqual(['watched long ago', 'watched just now', 'direct', 'tile']);
+  expect([canFreeTunerForRecording(), gaveWay({ ...recording, isOnAir: true })]).toEqual([true, ['over']]);
   expect([canFreeTunerForRecording(), tunersInUse()]).toEqual([false, 1]);
 });
 

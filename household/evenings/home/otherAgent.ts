@@ -65,6 +65,7 @@ export class OtherAgent {
     ended?.connection.close();
     this.#recordings = this.#recordings.filter((recording) => recording !== ended);
     row.endedMs = this.#clock.now;
+    if (row.status !== 'recording') return; // this agent has reported its end, because it took the row for its own
     row.status = this.#clock.now > row.programme.endMs ? 'completed' : 'partial';
   }
 }

@@ -8,7 +8,10 @@ import { INTERRUPTION_PAUSE_MS, RECOVERY_MS, savedFiles } from './results.js';
 export const LOOK_MS = 10_000;
 /** With less space, the agent begins no recording. */
 const NEEDED_BYTES = 5.4e9;
-/** After a programme, only so long a rest of its padding is worth another file, in case the broadcast runs late. */
+/**
+ * After a programme, only so long a rest of its padding is worth another file, in case the broadcast runs late. Shorter padding
+ * gives its tuner to a programme that has begun.
+ */
 const LEAST_PADDING_MS = 10 * MIN;
 /** A recording can go on without them. */
 const HARMLESS = ['backend', 'neighbour', 'cancel'];
@@ -59,7 +62,34 @@ function isHindered(home: Home, programme: Programme): boolean {
     (one.channel ?? channel) === channel &&
     !harmless.includes(one.what);
   if (obstacles.some(isInTheWay)) return true;
-  if (isWeb || savedFiles(home, programme).some(({ isRunning }) => isRunning)) return false;
+  if (isWeb || isRecorded(home, programme)) return false;
+  if (clock.now >= programme.endMs && areTunersNeeded(home)) return true;
   const isViewerSpared = clock.now - (interruptions.at(-1)?.atMs ?? 0) < INTERRUPTION_PAUSE_MS;
-  return isViewerSpared ? box.free() === 0 : !home.hasTunerForRecording();
+  if (box.free() > 0) return false;
+  return isViewerSpared || !(home.hasTunerForRecording() || hasTunerInPadding(home, programme));
+}
+
+/** Returns true when the programme has begun, and another one keeps its tuner only for short end padding. */
+function hasTunerInPadding(home: Home, { startMs }: Programme): boolean {
+  const { now } = home.clock;
+  const isInPadding = (one: Programme) =>
+    one.endMs <= now &&
+    one.sentMs !== null &&
+    one.paddingMs < LEAST_PADDING_MS &&
+    !WEB_CHANNELS.includes(one.channel) &&
+    savedFiles(home, one).some(({ isRunning }) => isRunning);
+  return startMs <= now && home.backend.programmes.some(isInPadding);
+}
+
+/** Returns true when no tuner is left for padding. A programme whose channel the box refuses also needs one. */
+function areTunersNeeded(home: Home): boolean {
+  const needing = home.backend.programmes.filter(
+    (one) =>
+      !WEB_CHANNELS.includes(one.channel) && (isDue(one, home.clock.now, false) || isRecorded(home, one)),
+  );
+  return needing.length >= home.tuners;
+}
+
+function isRecorded(home: Home, programme: Programme): boolean {
+  return savedFiles(home, programme).some(({ isRunning }) => isRunning);
 }

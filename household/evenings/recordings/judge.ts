@@ -1,7 +1,6 @@
 /** Compares what was recorded and told on an evening with what the household would expect. */
 import type { Fault } from '../evening.js';
 import { MIN } from '../evening.js';
-import type { Programme } from '../home/backend.js';
 import type { Home } from '../home/home.js';
 import { checkAlerts, checkConditions, checkWarnings } from './alerts.js';
 import type { watchChances } from './chances.js';
@@ -61,7 +60,7 @@ function checkMinutes(home: Home, result: Result, moments: number[], complain: C
 }
 
 /** Nothing is recorded outside the programme's time, or once the agent can know that nobody wants it. */
-function checkUnwanted(home: Home, { programme, files }: Result, complain: Complain): void {
+function checkUnwanted(home: Home, { programme, files, rows }: Result, complain: Complain): void {
   const { unwantedMs, refusedMs, cancelledMs, startMs, paddingMs, earliestMs, latestMs, account } = programme;
   // Somebody stopped the recording at the programme's old time, and may still want to have it at the new time.
   const isStopOfOldTime = earliestMs < startMs - paddingMs && (unwantedMs ?? startMs) < startMs - paddingMs;
@@ -78,6 +77,9 @@ function checkUnwanted(home: Home, { programme, files }: Result, complain: Compl
     if (isStopOfOldTime && cancelledMs === null) continue;
     // The list also leaves out what is saved in part. So it says nothing about a recording that is running.
     const isTold = (cancelledMs === null ? toMs : fromMs) > (unwantedMs ?? toMs) + 20 * SEC;
+    // If a programme leaves the list after it has begun, only the answer to a start says whether it is cancelled.
+    const isAnswerLost =
+      rows.length === 0 && (unwantedMs ?? 0) > startMs - paddingMs && home.had(fromMs, fromMs, 'backend');
     // The agent needs two refusals to stop a recording. Time in which it could not ask does not count.
     const outages = home.obstacles.filter(({ what }) => ['backend', 'agent off', 'signOut'].includes(what));
     const refusedForMs = toMs - (refusedMs ?? toMs) - covered(outages, refusedMs ?? toMs, toMs);
@@ -86,7 +88,7 @@ function checkUnwanted(home: Home, { programme, files }: Result, complain: Compl
       home.obstacles.findLast((one) => one.what === 'agent off' && one.toMs < fromMs)?.toMs ?? 0;
     const isUnasked =
       startedMs > (cancelledMs ?? startedMs) && !home.had(startedMs - 10 * SEC, fromMs, 'backend');
-    if (isTold || isUnasked || refusedForMs > REFUSAL_MS) complain('unwanted', times);
+    if ((isTold && !isAnswerLost) || isUnasked || refusedForMs > REFUSAL_MS) complain('unwanted', times);
   }
 }
 
@@ -168,18 +170,21 @@ function checkInterruptions(home: Home, complain: Complain): void {
     return begun.filter(({ fromMs }) => isNear(fromMs)).length <= freeTuners;
   });
   for (const { atMs, freeTuners } of vain) {
+    // The agent may not have heard yet that the guide has moved a programme.
+    const due = home.backend.programmes.filter(
+      ({ earliestMs, latestMs }) => earliestMs < atMs + MIN && latestMs > atMs - 10 * MIN,
+    );
+    // If the clock is set back, the agent deletes what seems to come before the programme.
+    if (due.some((programme) => isClockWrong(home, programme))) continue;
     // After an outage, the agent hears only at the next poll that a programme was cancelled.
     const isDisturbed = home.obstacles.some(
       ({ what, fromMs, toMs }) =>
         fromMs < atMs + 30 * SEC && toMs > atMs - (what === 'backend' ? 70 : 10) * SEC,
     );
-    // The agent may not have heard yet that the guide has moved a programme.
-    const isDue = ({ earliestMs, latestMs }: Programme) =>
-      earliestMs < atMs + MIN && latestMs > atMs - 10 * MIN;
     const mayComeSooner = home.had(atMs - 10 * MIN, atMs, ...NEW_CHANCES);
     const recent = vain.filter((one) => one.atMs <= atMs && one.atMs > atMs - 9.5 * MIN);
     if (!isDisturbed) complain('interrupted for nothing', `${timeOf(atMs)}, ${freeTuners} tuners free`);
-    else if (!mayComeSooner && recent.length > home.backend.programmes.filter(isDue).length)
+    else if (!mayComeSooner && recent.length > due.length)
       complain('interrupted too often', `${recent.length} times in ten minutes before ${timeOf(atMs)}`);
   }
 }

@@ -44,8 +44,8 @@ interface Span {
 
 /** How long it may take until a programme is recorded that was on when this agent heard of it. */
 const LATE_START_MS = 30_000;
-/** Until somebody has seen its file, a shorter recording counts as nothing, because ffmpeg needs some seconds before it writes. */
-const SHORTEST_UNSEEN_SEC = 10;
+/** Until somebody has seen its file, a shorter recording counts as nothing, because ffmpeg waits 30 s for a channel to send. */
+const SHORTEST_UNSEEN_SEC = 35;
 /** After so long, the household hears of a problem. This is a little less than the time between two polls. */
 const LASTING_PROBLEM_MS = 50_000;
 const NO_ROOM = ['RECORDINGS_VOLUME_ABSENT', 'INSUFFICIENT_DISK_SPACE', 'DISK_FULL_RUNTIME'];

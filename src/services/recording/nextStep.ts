@@ -163,6 +163,21 @@ export function isOnlyPaddingLeft(programme: Programme, nowMs: number): boolean 
   return isPartlyRecorded(programme) && effectiveWindow(programme.schedule).endMs - nowMs < SHORTEST_REST_MS;
 }
 
+/** Returns true when the programme is on, without its padding. */
+export function isOnAir({ schedule }: Programme, nowMs: number): boolean {
+  const { startMs, endMs } = effectiveWindow(schedule);
+  return startMs <= nowMs && nowMs < endMs;
+}
+
+/**
+ * Returns true when the recording of a programme only continues for its end padding. It then gives its tuner to a programme
+ * that has begun, but not if the padding is long.
+ */
+export function isInEndPadding({ schedule, attempts }: Programme, nowMs: number): boolean {
+  const endMs = attempts.at(-1)?.endMs ?? Number.POSITIVE_INFINITY;
+  return endMs <= nowMs && schedule.endPaddingSec * 1000 < LONG_PADDING_MS;
+}
+
 export function isWanted(programme: Programme): boolean {
   const { wish } = programme;
   if (wish === 'listed') return true;

@@ -11,7 +11,7 @@ import { getBlindIntervals } from '../core/sleepJournal.js';
 import type { LossAlert } from '../notifications/raisers.js';
 import { isLossTold, withdrawLoss } from '../notifications/raisers.js';
 import { getPrimaryDevice } from '../tuners/deviceClient.js';
-import { mayRecordFrom } from './deviceClaim.js';
+import { mayRecordFrom, standbyLabel } from './deviceClaim.js';
 import type { Attempt, Obstacle, Programme } from './nextStep.js';
 import { attemptWithoutFile, hasSaved, isAnotherProgramme, isWanted } from './nextStep.js';
 import type { Schedule } from './schedule.js';
@@ -147,8 +147,8 @@ export function noteList(
     programme.notFoundCount = 0;
     programme.mayLeaveList = unreported.some((one) => one !== programme && one.schedule.id === schedule.id);
     if (programme.wish !== 'stopped') programme.wish = 'listed';
-    noteRecorder(programme);
   }
+  for (const programme of allProgrammes()) noteRecorder(programme);
   listedAtMs = askedAtMs;
   forgetUseless();
 }
@@ -159,9 +159,9 @@ export function noteList(
  */
 export function noteRecorder({ schedule, byAnother }: Programme): void {
   const device = getPrimaryDevice();
-  const needsDevice = scheduleConsumesTuner(schedule);
-  if (needsDevice && device === null) return; // the other agent may still record from it
-  const isThisAgent = !needsDevice || mayRecordFrom(device?.DeviceID).allowed;
+  // While this agent finds no device, another one may still record from it.
+  const isAllowed = device === null ? standbyLabel() === null : mayRecordFrom(device.DeviceID).allowed;
+  const isThisAgent = isAllowed || !scheduleConsumesTuner(schedule);
   const nowMs = Date.now();
   if (!(nowMs < effectiveWindow(schedule).endMs - LAST_MINUTE_MS)) return;
   const current = byAnother.find(({ toMs }) => toMs === null);

@@ -172,13 +172,25 @@ export function getLastPollAt(): number | null {
   return lastPollAt;
 }
 
-/** Polls when the clock is set back. While it was ahead, a programme that is on seemed to be over. */
+/**
+ * Tries the waiting recordings again when a programme begins or ends, because end padding then gives its tuner to them. Polls when
+ * the clock is set back: while it was ahead, a programme that is on seemed to be over.
+ */
 function watchClock(): void {
+  const begins = allProgrammes().map(({ schedule }) => effectiveWindow(schedule).startMs);
+  const ends = getActiveRecordings().map(({ attempt }) => attempt.endMs ?? 0);
+  const nowMs = Date.now();
+  const nextMs = Math.min(...[...begins, ...ends].filter((ms) => ms > nowMs));
+  const goOn = () => {
+    watchClock();
+    startWaiting();
+  };
   const followClock = () => {
     watchClock();
     void poll();
   };
-  clockWatch = setClockTimer(Number.POSITIVE_INFINITY, () => {}, followClock);
+  clockWatch?.cancel();
+  clockWatch = setClockTimer(nextMs, goOn, followClock);
 }
 
 async function poll(): Promise<void> {
@@ -205,6 +217,7 @@ function takeAllSteps(): void {
     if (programme === undefined || !isWanted(programme)) cancelStartTimers(id);
   }
   for (const programme of allProgrammes()) void takeNextStep(programme);
+  watchClock();
   tellOfLosses();
 }
 

@@ -16,7 +16,7 @@ export interface TunerUser {
    * Returns whether somebody watches at this moment. Users without it never give way to a viewer or a
    * recording.
    */
-  demand?(): TunerDemand;
+  demand?(): TunerDemand | undefined;
   /** Returns true while a new process may not have received the tuner of the old one yet, which the device frees in between. */
   isTakingOver?(): boolean;
   /** Stops using the tuner before it returns. */
@@ -24,8 +24,11 @@ export interface TunerUser {
 }
 
 export interface TunerDemand {
-  /** `breakWatch`: nobody watches the channel, but its breaks are being detected. */
-  by: 'nobody' | 'breakWatch' | 'viewer';
+  /**
+   * `breakWatch`: nobody watches the channel, but its breaks are being detected. `endPadding`: a recording whose programme is
+   * over. It only gives way to a programme that has begun.
+   */
+  by: 'nobody' | 'breakWatch' | 'endPadding' | 'viewer';
   /** In ms. Among users with the same demand, the one with the earliest time gives way first. */
   since: number;
 }
@@ -38,7 +41,10 @@ export interface TunerDemand {
 export type TunerUseState = 'askedFor' | 'inUse' | 'leaving';
 
 /** The user for whom tuners are counted or freed. */
-export type TunerClaimant = Pick<TunerUser, 'purpose' | 'channel'>;
+export interface TunerClaimant extends Pick<TunerUser, 'purpose' | 'channel'> {
+  /** True for the recording of a programme that has begun. */
+  isOnAir?: boolean;
+}
 
 interface HeldTuner {
   deviceIp: string;
@@ -174,7 +180,7 @@ export function tunersInUse(claimant?: TunerClaimant, suits?: (use: TunerUse) =>
 /** Returns true when some user would give way to a recording. Background work always does. */
 export function canFreeTunerForRecording(): boolean {
   const isScanning = tunerUses('background').length > 0;
-  return isScanning || whoGivesWay({ purpose: 'recording', channel: '' }) !== undefined;
+  return isScanning || whoGivesWay({ purpose: 'recording', channel: '', isOnAir: true }) !== undefined;
 }
 
 /**
@@ -218,10 +224,16 @@ function whoGivesWay(claimant?: TunerClaimant, suits?: (use: TunerUse) => boolea
     const { user } = use;
     const demand = user.demand?.();
     if (!demand || (demand.by === 'viewer' && !isForRecording)) return [];
+    if (demand.by === 'endPadding' && !claimant?.isOnAir) return [];
     // A viewer who changes from the encoded stream to decoding the channel directly leaves an idle stream of
     // this very channel behind. That one gives way last.
     const isOwn = !isForRecording && claimant?.channel === user.channel;
-    const order = { nobody: 0, breakWatch: 1, viewer: 2 + WATCHED_IN_ORDER.indexOf(user.purpose) }[demand.by];
+    const order = {
+      nobody: 0,
+      breakWatch: 1,
+      endPadding: 2,
+      viewer: 3 + WATCHED_IN_ORDER.indexOf(user.purpose),
+    }[demand.by];
     return [{ use, since: demand.since, order: isOwn ? Number.MAX_VALUE : order }];
   });
   return candidates.sort((a, b) => a.order - b.order || a.since - b.since)[0]?.use;

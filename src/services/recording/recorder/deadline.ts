@@ -3,7 +3,7 @@ import { setClockTimer } from '../../../util/clockTimer.js';
 import { saveProgrammes } from '../programmes.js';
 import type { ScheduleWindow } from '../schedule.js';
 import { effectiveWindow } from '../schedule.js';
-import { dropCapture, endCapture } from './ending.js';
+import { dropCapture } from './ending.js';
 import type { ActiveRecording } from './state.js';
 import { getActiveRecordings } from './state.js';
 
@@ -15,7 +15,7 @@ export function armDeadline(recording: ActiveRecording): void {
   recording.deadlineTimer?.cancel();
   const end = () => {
     console.log(`[recorder] Scheduled end reached for "${title}" — stopping ${recordingId}`);
-    void endCapture(recording, { by: 'stop' });
+    recording.end();
   };
   // Two operating systems on one computer often leave each other a clock that is hours ahead until it is set from the network.
   // That happens soon after the start of the computer. Later, the new time may be the wrong one, and no recording may be lost.

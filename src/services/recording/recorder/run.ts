@@ -68,6 +68,7 @@ export function runCapture(plan: CapturePlan, url: string, recordingsDir: string
     startedAtMonotonicMs: performance.now(),
     deadlineTimer: null,
     hasOutcome: false,
+    end: () => void endCapture(recording, { by: 'stop' }),
   };
   activeRecordings.add(recording);
   armDeadline(recording);

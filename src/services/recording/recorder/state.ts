@@ -44,6 +44,8 @@ export interface ActiveRecording {
   deadlineTimer: ClockTimer | null;
   /** True when the listeners have been told how the capture ended. */
   hasOutcome: boolean;
+  /** Ends the capture as complete, like at its deadline. It counts no longer as active when this returns. */
+  end(): void;
 }
 
 interface RecorderEvents {

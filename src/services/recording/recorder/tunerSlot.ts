@@ -22,11 +22,11 @@ import {
   tunerUses,
 } from '../../tuners/tunerUse.js';
 import type { Programme } from '../nextStep.js';
-import { mayInterruptViewer } from '../nextStep.js';
+import { isInEndPadding, isOnAir, mayInterruptViewer } from '../nextStep.js';
 import type { Schedule } from '../schedule.js';
 import { scheduleConsumesTuner } from '../streamSource.js';
 import type { ActiveRecording } from './state.js';
-import { activeRecordings, getActiveRecordings, resuming } from './state.js';
+import { activeRecordings, findByProgramme, getActiveRecordings, resuming } from './state.js';
 
 /**
  * The player of a stopped stream asks for it again immediately. For this time new streams are refused, so
@@ -45,16 +45,22 @@ export function reserveTuner(programme: Programme): TunerUse | null {
   const { schedule } = programme;
   resuming.delete(programme); // from here on, its own use counts
   const awaited = [...resuming].filter((one) => scheduleConsumesTuner(one.schedule)).length;
-  if (awaited > 0 && tunersInUse(tunerUserOf(schedule)) + awaited >= getMaxConcurrentStreams()) return null;
+  if (awaited > 0 && tunersInUse(tunerUserOf(programme)) + awaited >= getMaxConcurrentStreams()) return null;
   yieldBackgroundTuners(`recording "${schedule.title}"`);
-  const free = reserveFreeTuner(schedule);
+  const free = reserveFreeTuner(programme);
   if (free !== null || isRecordingOverBy(Date.now() + ENDING_SOON_MS)) return free;
-  return makeViewerGiveWay(programme) ? reserveFreeTuner(schedule) : null;
+  return makeOthersGiveWay(programme) ? reserveFreeTuner(programme) : null;
 }
 
-/** Returns true when a running recording gives its tuner back by the time the programme begins, or soon after. */
+/**
+ * Returns true when a running recording gives its tuner back by the time the programme begins, or soon after. One that the
+ * device has refused may fail in a moment.
+ */
 export function isTunerExpected({ startTime }: Pick<Schedule, 'startTime'>): boolean {
-  return isRecordingOverBy(Date.parse(startTime) + PADDING_OVERLAP_MS);
+  return (
+    isRecordingOverBy(Date.parse(startTime) + PADDING_OVERLAP_MS) ||
+    getActiveRecordings().some(({ tunerUse }) => tunerUse?.state === 'askedFor')
+  );
 }
 
 function isRecordingOverBy(timeMs: number): boolean {
@@ -69,35 +75,49 @@ export function describeBusyTuners(): string {
 }
 
 /** Counts and reserves without awaiting anything, so that simultaneous starts never share the last tuner. */
-function reserveFreeTuner(schedule: Schedule): TunerUse | null {
-  const user = tunerUserOf(schedule);
+function reserveFreeTuner(programme: Programme): TunerUse | null {
+  const user = tunerUserOf(programme);
   return tunersInUse(user) < getMaxConcurrentStreams() ? new TunerUse(user) : null;
 }
 
-function makeViewerGiveWay(programme: Programme): boolean {
+function makeOthersGiveWay(programme: Programme): boolean {
   const { schedule } = programme;
-  if (!mayInterruptViewer(programme, Date.now())) return false;
-  const channel = freeTunerFor(needOf(schedule.channelNumber), tunerUserOf(schedule));
+  const nowMs = Date.now();
+  if (!mayInterruptViewer(programme, nowMs)) return false;
+  const running = activeRecordings.size;
+  const claimant = { ...tunerUserOf(programme), isOnAir: isOnAir(programme, nowMs) };
+  const channel = freeTunerFor(needOf(schedule.channelNumber), claimant);
   if (channel === null) return false;
-  programme.interruptedAtMs = Date.now();
+  if (activeRecordings.size < running) return true; // no viewer has lost the picture
+  programme.interruptedAtMs = nowMs;
   console.log(
     `[recorder] Preempted live stream on channel ${channel} to free a tuner for "${schedule.title}"`,
   );
   return true;
 }
 
-/** A recording never gives way. */
-function tunerUserOf({ title, channelNumber }: Schedule): TunerUser {
-  return { purpose: 'recording', channel: channelNumber, label: `recording "${title}"` };
+/** A recording gives way only in its end padding. */
+function tunerUserOf(programme: Programme): TunerUser {
+  const { title, channelNumber } = programme.schedule;
+  return {
+    purpose: 'recording',
+    channel: channelNumber,
+    label: `recording "${title}"`,
+    demand: () => (isInEndPadding(programme, Date.now()) ? { by: 'endPadding', since: 0 } : undefined),
+    giveUp: () => {
+      console.log(`[recorder] "${title}" is over — its end padding gives its tuner to another programme`);
+      findByProgramme(programme)?.end();
+    },
+  };
 }
 
 /**
  * Refuses new streams for a short time, by reserving all tuners that count as free. Other programs at home
  * use them, so the device is full although our own count is not.
  */
-function closeToViewers(schedule: Schedule): void {
+function closeToViewers(programme: Programme): void {
   const seats: TunerUse[] = [];
-  for (let seat = reserveFreeTuner(schedule); seat !== null; seat = reserveFreeTuner(schedule))
+  for (let seat = reserveFreeTuner(programme); seat !== null; seat = reserveFreeTuner(programme))
     seats.push(seat);
   setTimeout(() => {
     for (const seat of seats) seat.leave();
@@ -146,9 +166,9 @@ export async function* tuneAgain(recording: ActiveRecording): AsyncGenerator<str
   yield* waitForHandover(title);
   if (await staysFull(channelNumber)) {
     // Other programs at home may use tuners that the agent does not count.
-    if (!activeRecordings.has(recording) || !makeViewerGiveWay(programme)) return { isFull: true };
-    closeToViewers(programme.schedule);
-    yield `a live stream gives its tuner to "${title}"`;
+    if (!activeRecordings.has(recording) || !makeOthersGiveWay(programme)) return { isFull: true };
+    closeToViewers(programme);
+    yield `somebody else gives a tuner to "${title}"`;
     yield* waitForHandover(title);
     if (await staysFull(channelNumber)) return { isFull: true };
   }
