@@ -3,7 +3,7 @@ import promises from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { MockInstance } from 'vitest';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
 import { createFakeShell } from '../../src/shell/fake.js';
@@ -106,6 +106,35 @@ test('keeps a film that has replaced a deleted one, and deletes a recording that
   expect([film, recording].map(existsSync)).toEqual([true, false]);
   expect(queued()).toEqual([]);
 });
+
+test.each(['rec', 'lib'] as const)(
+  'deletes a recording that is watched as %s only when its viewer has left',
+  async (kind) => {
+    const recording = file(join(recordings, 'Film', 'film.ts'));
+    const { saveImportRecord } = await import('../../src/services/library/importedRecordings.js');
+    saveImportRecord({
+      version: 1,
+      schedule_id: 'schedule-1',
+      recording_id: 'id-rec',
+      source_path: recording,
+      real_path: recording,
+      item_id: 'id-lib',
+      program_title: 'Film',
+      channel_number: '7.1',
+      imported_at: new Date().toISOString(),
+    });
+    const renditions = await import('../../src/services/library/hlsCache/renditions.js');
+    renditions.notePlaylistRequest(renditions.renditionOf(kind, `id-${kind}.t-60`));
+    enqueue('id-lib', recording);
+    expect(await worker.runPurgeOnce()).toMatchObject({ skipped: 1 });
+    expect(existsSync(recording)).toBe(true);
+
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 100_000 });
+    onTestFinished(() => void vi.useRealTimers());
+    expect(await worker.runPurgeOnce()).toMatchObject({ confirmed: 1 });
+    expect(existsSync(recording)).toBe(false);
+  },
+);
 
 test('does nothing when the account has no library, or the backend is away or sends nonsense', async () => {
   for (const fault of [{ status: 404 }, 'down', { body: { items: 'none' } }] as const) {

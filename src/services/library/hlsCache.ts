@@ -23,7 +23,13 @@ import {
 import { whenMigrated } from './hlsCache/sweep.js';
 import { findRecording } from './importedRecordings.js';
 
-export { cacheIdFor, getSegmentPath, normalizeCaps, PROFILE_FILENAME } from './hlsCache/renditions.js';
+export {
+  cacheIdFor,
+  getSegmentPath,
+  isBeingWatched,
+  normalizeCaps,
+  PROFILE_FILENAME,
+} from './hlsCache/renditions.js';
 export { startCacheSweeper, stopCacheSweeper, sweepCache } from './hlsCache/sweep.js';
 
 export interface CachedPlaylist {

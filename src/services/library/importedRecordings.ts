@@ -168,7 +168,8 @@ export function forgetImportedRecording(path: string): void {
   ownFiles = null;
 }
 
-function recordsOf(path: string): ImportRecord[] {
+/** Returns the records of the recording that the backend knows by this path. */
+export function recordsOf(path: string): ImportRecord[] {
   return loadImportedRecordings().filter(({ source_path }) => comparable(source_path) === comparable(path));
 }
 

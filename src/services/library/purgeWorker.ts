@@ -12,7 +12,13 @@ import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
 import { noteRecordingFile } from '../core/recordingsOnDisk.js';
 import { getAgentId } from '../core/userConfig.js';
-import { findMovedRecording, forgetImportedRecording, readImportedRecordings } from './importedRecordings.js';
+import { isBeingWatched } from './hlsCache.js';
+import {
+  findMovedRecording,
+  forgetImportedRecording,
+  readImportedRecordings,
+  recordsOf,
+} from './importedRecordings.js';
 import type { LibraryFolder } from './libraryFolders.js';
 import { assertPathUnderFolders, getCachedLibraryFolders, resolveAgentId } from './libraryFolders.js';
 import { itemListedAtMs } from './libraryMaps.js';
@@ -129,6 +135,9 @@ async function purge(
 ): Promise<Verdict> {
   if (!(await isDriveThere(path))) return 'skipped'; // the file may still exist, so the entry stays in the queue
   if (!(await readImportedRecordings())) return 'skipped'; // the recording could not be forgotten
+  // Without the file, the picture would stop. A later pass deletes it.
+  if (recordsOf(path).some((record) => isBeingWatched(record.recording_id) || isBeingWatched(record.item_id)))
+    return 'skipped';
   let file: string | null = path;
   try {
     const stats = await lstat(path);

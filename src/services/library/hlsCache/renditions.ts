@@ -121,6 +121,13 @@ export function isAbandoned(rendition: Rendition): boolean {
   return openedLater.length >= MAX_UNWATCHED;
 }
 
+/** Returns true while players request any rendition of this recording or library item. */
+export function isBeingWatched(id: string): boolean {
+  const isOfVideo = (key: string) =>
+    CACHE_KINDS.some((kind) => key === `${kind}:${id}` || key.startsWith(`${kind}:${id}.`));
+  return [...requests].some(([key, { lastMs }]) => isOfVideo(key) && Date.now() - lastMs < PLAYER_SILENCE_MS);
+}
+
 /** Returns zeros if there was no request in this run. */
 export function requestTimes(rendition: Rendition): RequestTimes {
   return requests.get(keyOf(rendition)) ?? { firstMs: 0, lastMs: 0 };
