@@ -37,8 +37,8 @@ const GIVE_WAY_MS = 5000;
 const HANDOVER_LOOKS = 3;
 /** A viewer keeps the tuner when a recording ends within this time. */
 const ENDING_SOON_MS = 2000;
-/** How long the padding of the previous programme may delay the next recording before that counts as a failure. */
-const PADDING_OVERLAP_MS = 600_000;
+/** The household does not hear yet of a lack of tuners if a recording ends so soon after the programme has begun. */
+const OVERLAP_MS = 600_000;
 
 /** Reserves a tuner for the recording. Returns null when none is free and nobody gives way. */
 export function reserveTuner(programme: Programme): TunerUse | null {
@@ -58,7 +58,7 @@ export function reserveTuner(programme: Programme): TunerUse | null {
  */
 export function isTunerExpected({ startTime }: Pick<Schedule, 'startTime'>): boolean {
   return (
-    isRecordingOverBy(Date.parse(startTime) + PADDING_OVERLAP_MS) ||
+    isRecordingOverBy(Date.parse(startTime) + OVERLAP_MS) ||
     getActiveRecordings().some(({ isRefused }) => isRefused)
   );
 }
