@@ -53,13 +53,13 @@ export function reserveTuner(programme: Programme): TunerUse | null {
 }
 
 /**
- * Returns true when a running recording gives its tuner back by the time the programme begins, or soon after. One that has
- * received nothing yet may fail in a moment.
+ * Returns true when a running recording gives its tuner back by the time the programme begins, or soon after. One that the
+ * device has refused may fail in a moment.
  */
 export function isTunerExpected({ startTime }: Pick<Schedule, 'startTime'>): boolean {
   return (
     isRecordingOverBy(Date.parse(startTime) + OVERLAP_MS) ||
-    getActiveRecordings().some(({ tunerUse, isFileMade }) => tunerUse !== null && !isFileMade)
+    getActiveRecordings().some(({ isRefused }) => isRefused)
   );
 }
 
