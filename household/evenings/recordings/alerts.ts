@@ -38,6 +38,8 @@ const CAUSES: [RegExp, string[]][] = [
   [/wasn’t running|was closed/, ['agent off']],
   [/was signed out/, ['signOut', 'backend']],
 ];
+/** Without any of these, nothing has interrupted a recording. */
+const INTERRUPTIONS = [...CAUSES.flatMap(([, causes]) => causes), 'crash', 'anotherRecorder', 'wrongClock'];
 
 /** The household reads one true sentence about each loss, and none when there is no loss. */
 export function checkAlerts(home: Home, result: Result, complain: Complain): void {
@@ -65,7 +67,8 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
 }
 
 function checkReason(home: Home, { programme }: Result, alert: Alert, complain: Complain): void {
-  const causes = CAUSES.find(([pattern]) => pattern.test(alert.body))?.[1];
+  const isVague = alert.body.includes('Something interrupted it');
+  const causes = isVague ? INTERRUPTIONS : CAUSES.find(([pattern]) => pattern.test(alert.body))?.[1];
   if (causes && !home.had(programme.earliestMs - 10 * MIN, programme.latestMs, ...causes))
     complain('false reason', textOf(alert));
 }

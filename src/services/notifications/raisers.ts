@@ -79,6 +79,8 @@ export function problemReason(code: string | undefined): string {
       return 'The recordings drive wasn’t connected.';
     case 'STOPPED_EARLY':
       return 'It was stopped before the scheduled end.';
+    case 'NO_TUNER_AVAILABLE':
+      return 'Every tuner was already busy.';
     case 'TVE_SIGN_IN_REQUIRED':
       return 'The channel needed your TV provider sign-in again.';
     case 'AGENT_SHUTDOWN':

@@ -37,8 +37,8 @@ const GIVE_WAY_MS = 5000;
 const HANDOVER_LOOKS = 3;
 /** A viewer keeps the tuner when a recording ends within this time. */
 const ENDING_SOON_MS = 2000;
-/** How long the padding of the previous programme may delay the next recording before that counts as a failure. */
-const PADDING_OVERLAP_MS = 600_000;
+/** The household does not hear yet of a lack of tuners if a recording ends so soon after the programme has begun. */
+const OVERLAP_MS = 600_000;
 
 /** Reserves a tuner for the recording. Returns null when none is free and nobody gives way. */
 export function reserveTuner(programme: Programme): TunerUse | null {
@@ -53,13 +53,13 @@ export function reserveTuner(programme: Programme): TunerUse | null {
 }
 
 /**
- * Returns true when a running recording gives its tuner back by the time the programme begins, or soon after. One that the
- * device has refused may fail in a moment.
+ * Returns true when a running recording gives its tuner back by the time the programme begins, or soon after. One that has
+ * received nothing yet may fail in a moment.
  */
 export function isTunerExpected({ startTime }: Pick<Schedule, 'startTime'>): boolean {
   return (
-    isRecordingOverBy(Date.parse(startTime) + PADDING_OVERLAP_MS) ||
-    getActiveRecordings().some(({ tunerUse }) => tunerUse?.state === 'askedFor')
+    isRecordingOverBy(Date.parse(startTime) + OVERLAP_MS) ||
+    getActiveRecordings().some(({ tunerUse, isFileMade }) => tunerUse !== null && !isFileMade)
   );
 }
 
