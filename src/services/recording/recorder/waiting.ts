@@ -8,7 +8,7 @@ import { attemptWithoutFile } from '../nextStep.js';
 import type { OutcomeCode, RecordingOutcome } from '../outcome.js';
 import { saveProgrammes, stopTracking } from '../programmes.js';
 import { postFailure, reportFailure } from './backendEvents.js';
-import { emit } from './state.js';
+import { emit, getActiveRecordings } from './state.js';
 import { isTunerExpected } from './tunerSlot.js';
 
 let lastPollMs = 0;
@@ -24,7 +24,11 @@ export async function waitForTuner(programme: Programme, reason: string): Promis
   const { sinceMs, isTold: wasTold } = programme.waiting ?? { sinceMs: Date.now(), isTold: false };
   // Only the time up to the last poll counts, because the guide may have moved the programme since.
   const hasWaited = isLasting(programme, sinceMs, lastPollMs);
-  const isTold = wasTold || (hasWaited && !isTunerExpected(programme.schedule));
+  // A recording that has received nothing yet may fail in a moment.
+  const mayOneFail = getActiveRecordings().some(
+    ({ tunerUse, isFileMade }) => tunerUse !== null && !isFileMade,
+  );
+  const isTold = wasTold || (hasWaited && !mayOneFail && !isTunerExpected(programme.schedule));
   console.warn(`[recorder] ${reason} — "${title}" is tried again when a tuner becomes free`);
   programme.problem = 'NO_TUNER_AVAILABLE';
   programme.waiting = { sinceMs, isTold };
