@@ -1,4 +1,4 @@
-import { mkdirSync, statSync, writeFileSync } from 'node:fs';
+import { constants, mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -8,8 +8,14 @@ import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
 import { AHEAD_MS, recordingsDir } from '../recording/files.js';
 
-/** The free space that the recordings drive reports. With null it reports the actual one. */
-const drive = vi.hoisted((): { freeBytes: number | null; reads: number } => ({ freeBytes: null, reads: 0 }));
+interface Drive {
+  /** The free space that the recordings drive reports. With null it reports the actual one. */
+  freeBytes: number | null;
+  isReadOnly: boolean;
+  reads: number;
+}
+
+const drive = vi.hoisted((): Drive => ({ freeBytes: null, isReadOnly: false, reads: 0 }));
 vi.mock('../../src/services/core/drives.js', async (original) => {
   const real = await original<typeof import('../../src/services/core/drives.js')>();
   const statfs = async (path: string) => {
@@ -17,7 +23,12 @@ vi.mock('../../src/services/core/drives.js', async (original) => {
     drive.reads += 1;
     return drive.freeBytes === null ? stats : { ...stats, bavail: drive.freeBytes / stats.bsize };
   };
-  return { ...real, statfs };
+  const access = async (path: string, mode?: number) => {
+    if (drive.isReadOnly && mode === constants.W_OK)
+      throw Object.assign(new Error('read-only file system'), { code: 'EROFS' });
+    return real.access(path, mode);
+  };
+  return { ...real, statfs, access };
 });
 
 const ROUTE = 'POST /system/heartbeat';
@@ -31,7 +42,7 @@ let heartbeat: typeof import('../../src/services/link/heartbeat.js');
 let relayLink: typeof import('../../src/services/link/relayLink.js');
 
 beforeEach(async () => {
-  drive.freeBytes = null;
+  Object.assign(drive, { freeBytes: null, isReadOnly: false });
   home = await startHousehold({ tuners: 3 });
   recorder = await import('../../src/services/recording/recorder.js');
   scheduler = await import('../../src/services/recording/scheduler.js');
@@ -213,6 +224,19 @@ test('stops no recording on an almost full drive while a folder there is being d
   await deletion;
   await guardDisk(disk);
   expect(recorder.getActiveRecordings()).toHaveLength(0);
+});
+
+test('notifies of a recordings drive that the system has made read-only after an error', async () => {
+  const { getInbox } = await import('../../src/services/notifications/inbox.js');
+  drive.isReadOnly = true;
+  await beat();
+  await until(() => getInbox().length > 0);
+  expect(getInbox()).toMatchObject([
+    {
+      title: 'KORVA’s recording folder needs attention',
+      body: `${recordingsDir()} is not writable. Recordings are paused until the drive is reconnected or another folder is chosen from the tray.`,
+    },
+  ]);
 });
 
 test('notifies of a lost connection after the second failed heartbeat, and when it works again', async () => {

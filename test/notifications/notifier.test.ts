@@ -34,16 +34,18 @@ const restart = (agent: Agent) => agent.restart();
 
 const stories: Story[] = [
   {
-    name: 'shows a one-time notification once in 30 days, also after a restart',
+    name: 'shows a one-time notification once in 30 days, with and without a restart',
     steps: [
       [0, once('a')],
       [29 * DAY, restart],
       [29 * DAY, once('a')],
       [31 * DAY, restart],
       [31 * DAY, once('a')],
+      [60 * DAY, once('a')],
+      [62 * DAY, once('a')],
     ],
-    banners: ['a', 'a'],
-    inbox: ['a', 'a'],
+    banners: ['a', 'a', 'a'],
+    inbox: ['a', 'a', 'a'],
   },
   {
     name: 'combines notifications within 8 s into one banner, with an inbox entry each',

@@ -1,4 +1,4 @@
-/** Tells the versions of a file apart. A file keeps its version when it is renamed or moved. */
+/** Tells files and their versions apart. A file keeps both its version and its number when it is renamed. */
 import { stat } from '../core/drives.js';
 
 /** Returns a text that changes when the file is replaced or written to; null while there is no such file. */
@@ -11,7 +11,16 @@ export async function fileVersion(path: string): Promise<string | null> {
   }
 }
 
-/** Returns the same text for a file whose size and time are known. */
+/**
+ * Returns the number that a file has on its drive and keeps when it is renamed there; a copy has another one. Returns null when
+ * there is no such file, or when the drive does not number its files.
+ */
+export async function fileNumber(path: string): Promise<string | null> {
+  const stats = await stat(path, { bigint: true }).catch(() => null);
+  return stats?.ino ? String(stats.ino) : null;
+}
+
+/** Returns the same text as `fileVersion` for a file whose size and time are known. */
 export function versionOf(sizeBytes: number, mtimeMs: number): string {
   return `${sizeBytes} ${mtimeMs}`;
 }

@@ -7,15 +7,9 @@ import { exists, realpath } from '../core/drives.js';
 import { createJournalFolder } from '../core/journal.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { sharedRecordings } from '../core/recordingsOnDisk.js';
-import {
-  ensureFlatSymlink,
-  flatLinkPathOf,
-  followOldLink,
-  identityOf,
-  isUnique,
-} from '../recording/captureFile.js';
+import { ensureFlatSymlink, flatLinkPathOf, followOldLink } from '../recording/captureFile.js';
 import { findAttempt } from '../recording/programmes.js';
-import { fileVersion, versionOf } from './fileVersion.js';
+import { fileNumber, fileVersion, versionOf } from './fileVersion.js';
 
 /** The content of the file that the agent writes for one imported recording. */
 export interface ImportRecord {
@@ -28,8 +22,8 @@ export interface ImportRecord {
   real_path: string;
   /** The file's `fileVersion`, by which it is found again. Earlier agents did not store it. */
   file_version?: string;
-  /** The file's `identityOf` at its import, which tells the recording from a copy. */
-  file_identity?: string;
+  /** The file's `fileNumber` at its import, which tells the recording from a copy. */
+  file_number?: string;
   item_id: string;
   program_title: string;
   channel_number: string;
@@ -85,12 +79,11 @@ export async function findMovedRecording(path: string): Promise<string | null> {
   if (folder === null || !isInside(folder, path)) return null;
   const moved = await assertOwnRecording(path);
   if (moved === null) return null;
-  const [version, identity] = await Promise.all([fileVersion(moved), identityOf(moved)]);
-  if (identity === null || !isUnique(identity)) return null;
+  const [version, number] = await Promise.all([fileVersion(moved), fileNumber(moved)]);
   const isSame = recordsOf(path).some(
-    ({ file_version, file_identity }) => file_version === version && file_identity === identity,
+    ({ file_version, file_number }) => file_version === version && file_number === number,
   );
-  return isSame ? moved : null;
+  return number !== null && isSame ? moved : null;
 }
 
 /**
@@ -120,7 +113,7 @@ export async function followMovedRecordings(): Promise<void> {
     if (path === undefined) continue;
     record.file_version = versions.get(path);
     // Only now is it certain that this is the recording. A file that is found elsewhere later may be a copy.
-    if (version === undefined) record.file_identity = (await identityOf(path)) ?? undefined;
+    if (version === undefined) record.file_number = (await fileNumber(path)) ?? undefined;
     if (path !== oldPath) {
       console.log(`[library] "${record.program_title}" was moved from ${oldPath} to ${path}`);
       record.real_path = path;
@@ -204,7 +197,7 @@ function parseRecord(content: unknown): ImportRecord | null {
     source_path: text('source_path'),
     real_path: text('real_path'),
     file_version: textOrNull(fields.file_version) ?? undefined,
-    file_identity: textOrNull(fields.file_identity) ?? undefined,
+    file_number: textOrNull(fields.file_number) ?? undefined,
     item_id: text('item_id'),
     program_title: text('program_title'),
     channel_number: text('channel_number'),

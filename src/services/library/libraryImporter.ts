@@ -8,7 +8,6 @@ import { asRecord, errorCode, errorText, textOrNull } from '../../util/records.j
 import { isDriveThere } from '../core/driveState.js';
 import { realpath, stat } from '../core/drives.js';
 import { readJournals } from '../core/journal.js';
-import { identityOf } from '../recording/captureFile.js';
 import { isStartUnanswered } from '../recording/programmes.js';
 import type { ImportContext } from '../recording/recorder.js';
 import { getActiveRecordings, on, onOutcome, setRecordingImporter } from '../recording/recorder.js';
@@ -18,7 +17,7 @@ import {
   shouldDetectCommercials,
 } from '../recording/recordingOptions.js';
 import { setImportedFiles } from '../recording/recordingReconciliation.js';
-import { fileVersion } from './fileVersion.js';
+import { fileNumber, fileVersion } from './fileVersion.js';
 import type { ImportRecord } from './importedRecordings.js';
 import {
   followMovedRecordings,
@@ -154,7 +153,7 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
   const file = {
     real_path: realPath,
     file_version: (await fileVersion(realPath)) ?? undefined,
-    file_identity: (await identityOf(realPath)) ?? undefined,
+    file_number: (await fileNumber(realPath)) ?? undefined,
   };
   let reply: unknown;
   try {
@@ -196,7 +195,7 @@ async function describeRecording(context: ImportContext, bytes: number) {
 /** Handles the backend's answer to an import. */
 function settleImport(
   context: ImportContext,
-  file: Pick<ImportRecord, 'real_path' | 'file_version' | 'file_identity'>,
+  file: Pick<ImportRecord, 'real_path' | 'file_version' | 'file_number'>,
   durationSec: number | null,
   { results, failures }: JsonRecord,
 ): ImportResult {

@@ -1,5 +1,5 @@
 /** Deletes files that the household has removed from its library, but only in this agent's folders. */
-import type { BigIntStats } from 'node:fs';
+import type { BigIntStats, Stats } from 'node:fs';
 import { basename, join } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { failedStatus } from '../../session/http.js';
@@ -7,7 +7,7 @@ import { forEachLimited } from '../../util/limit.js';
 import { asRecord } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { isDriveThere } from '../core/driveState.js';
-import { lstat, readdir, realpath, stat, unlink } from '../core/drives.js';
+import { ifThere, lstat, readdir, realpath, stat, unlink } from '../core/drives.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
 import { noteRecordingFile } from '../core/recordingsOnDisk.js';
@@ -138,24 +138,22 @@ async function purge(
   // Without the file, the picture would stop. A later pass deletes it.
   if (recordsOf(path).some((record) => isBeingWatched(record.recording_id) || isBeingWatched(record.item_id)))
     return 'skipped';
-  let file: string | null = path;
+  let stats: Stats | null;
   try {
-    const stats = await lstat(path);
-    if (stats.isDirectory()) {
-      console.warn(`[purgeWorker] REFUSED purge of ${path} — is a directory; leaving row queued`);
-      return 'refused';
-    }
-    if (stats.ctimeMs > inLibraryMs) {
-      console.log(`[purgeWorker] kept ${path} — it has been replaced since the item was removed`);
-      return 'confirmed';
-    }
+    stats = await ifThere(lstat(path));
   } catch (error) {
-    if (!isMissing(error)) {
-      console.warn(`[purgeWorker] lstat failed for ${path}`, error);
-      return 'failed';
-    }
-    file = await findMovedRecording(path); // the household may have renamed it
+    console.warn(`[purgeWorker] lstat failed for ${path}`, error);
+    return 'failed';
   }
+  if (stats?.isDirectory()) {
+    console.warn(`[purgeWorker] REFUSED purge of ${path} — is a directory; leaving row queued`);
+    return 'refused';
+  }
+  if (stats !== null && stats.ctimeMs > inLibraryMs) {
+    console.log(`[purgeWorker] kept ${path} — it has been replaced since the item was removed`);
+    return 'confirmed';
+  }
+  const file = stats === null ? await findMovedRecording(path) : path;
   if (file === null) {
     forgetImportedRecording(path);
     return 'confirmed';
@@ -169,12 +167,10 @@ async function purge(
   }
   const siblings = await unlinkFlatSiblings(target, findNames);
   try {
-    await unlink(target);
+    await ifThere(unlink(target));
   } catch (error) {
-    if (!isMissing(error)) {
-      console.warn(`[purgeWorker] delete failed for ${path}`, error);
-      return 'failed';
-    }
+    console.warn(`[purgeWorker] delete failed for ${path}`, error);
+    return 'failed';
   }
   forgetImportedRecording(path);
   await noteRecordingFile(target);
@@ -234,8 +230,4 @@ async function unlinkSibling(path: string, target: string, targetStats: BigIntSt
   } catch {
     return false; // a file that cannot be read or deleted is skipped
   }
-}
-
-function isMissing(error: unknown): boolean {
-  return asRecord(error).code === 'ENOENT';
 }

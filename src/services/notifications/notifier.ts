@@ -11,7 +11,7 @@ import type { CategoryId } from './categories.js';
 import { CATEGORIES, isCategoryId } from './categories.js';
 import { callInboxListener, toInbox } from './inbox.js';
 import type { Delivery, InboxEntry } from './notifyStore.js';
-import { HOUR_MS, notifyState, saveNotifyState, withinLastHour } from './notifyStore.js';
+import { expireEvents, HOUR_MS, notifyState, saveNotifyState, withinLastHour } from './notifyStore.js';
 import { minutes } from './wording.js';
 
 export const MAX_PER_HOUR = 12;
@@ -265,9 +265,10 @@ function findEntry(category: CategoryId, key: string, title: string): InboxEntry
 
 /** Stores the key. Returns false when it was stored before. */
 function spendKey(key: string): boolean {
-  const { events } = notifyState();
-  if (events[key] !== undefined) return false;
-  events[key] = Date.now();
+  const state = notifyState();
+  state.events = expireEvents(state.events, Date.now()); // the agent may run for months
+  if (state.events[key] !== undefined) return false;
+  state.events[key] = Date.now();
   saveNotifyState();
   return true;
 }

@@ -88,12 +88,19 @@ export function withinLastHour(history: number[], now: number): number[] {
   return history.filter((moment) => moment > now - HOUR_MS);
 }
 
+/** Removes the keys of notifications that may be shown again, because the first one was more than 30 days ago. */
+export function expireEvents(events: Moments, now: number): Moments {
+  return keep(events, (_, raisedAt) => raisedAt > now - EVENT_TTL_MS);
+}
+
+function keep(moments: Moments, test: (key: string, moment: number) => boolean): Moments {
+  return Object.fromEntries(Object.entries(moments).filter(([key, moment]) => test(key, moment)));
+}
+
 function prune(loaded: PersistedState, now: number): PersistedState {
-  const keep = (moments: Moments, test: (key: string, moment: number) => boolean): Moments =>
-    Object.fromEntries(Object.entries(moments).filter(([key, moment]) => test(key, moment)));
   return {
     ...loaded,
-    events: keep(loaded.events, (_, raisedAt) => raisedAt > now - EVENT_TTL_MS),
+    events: expireEvents(loaded.events, now),
     dismissedConditions: keep(loaded.dismissedConditions, (key) => loaded.latches[key] !== undefined),
     history: withinLastHour(loaded.history, now),
     inbox: evict(expireRead(loaded.inbox, now)),

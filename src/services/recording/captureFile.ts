@@ -74,17 +74,12 @@ export async function identityOf(path: string): Promise<string | null> {
   return stats && `${stats.dev}:${stats.ino}`;
 }
 
-/** Returns false on drives that do not number their files: there, all files have the same identity. */
-export function isUnique(identity: string): boolean {
-  return !identity.endsWith(':0');
-}
-
 /**
  * Returns the path of the file with this identity below a folder, or null. Skips the files of other captures, which can have the
  * identity of a deleted file.
  */
 export async function findByIdentity(identity: string, folder: string): Promise<string | null> {
-  if (!isUnique(identity)) return null;
+  if (identity.endsWith(':0')) return null; // some drives do not number their files
   const { files } = await listRecordingFiles(folder, { includeSubFloor: true });
   for (const { path } of files)
     if (!claimed.has(claimOf(path)) && (await identityOf(path)) === identity) return path;

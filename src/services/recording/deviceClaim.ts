@@ -38,8 +38,8 @@ export function setClaimReader(ask: typeof askBackend): void {
 }
 
 /**
- * Stores the claims from a heartbeat reply and returns true when they changed. A reply without claims changes nothing. The
- * heartbeat may have been sent before a sleep.
+ * Stores the claims from a heartbeat reply and returns true when they changed. A reply without claims changes nothing. `sentAtMs`
+ * is when the heartbeat was sent, perhaps before a sleep.
  */
 export function applyClaimResponse(
   deviceClaims: unknown,

@@ -167,11 +167,10 @@ export function getMaxConcurrentStreams(): number {
 }
 
 /**
- * Returns how many tuners count as taken for the claimant. Background work never counts, because it gives way
- * to everybody. A live start that is still waiting for its tuner does not count for a recording, which goes
- * first, nor for another start of the same channel, which replaces it. Each tile of the multiview has a tuner of
- * its own, so nobody replaces it. `suits` limits the count to some of
- * the uses.
+ * Returns how many tuners count as taken for the claimant. Background work never counts, because it gives way to everybody. A
+ * live start that is still waiting for its tuner does not count for a recording, which goes first, nor for another start of the
+ * same channel, which replaces it. Each tile of the multiview has a tuner of its own, so nobody replaces it. `suits` limits the
+ * count to some of the uses.
  */
 export function tunersInUse(claimant?: TunerClaimant, suits?: (use: TunerUse) => boolean): number {
   return takenFrom(claimant, suits).length;

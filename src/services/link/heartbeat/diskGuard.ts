@@ -2,10 +2,13 @@
  * Warns the user when the drive is almost full. Before it is full, ends the live streams that buffer on it, and then
  * the recordings.
  */
+import { constants } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { config } from '../../../config.js';
+import { errorCode } from '../../../util/records.js';
 import { readRecordingsSpace } from '../../core/diskCheck.js';
 import { areOnSameDrive } from '../../core/driveState.js';
+import { access } from '../../core/drives.js';
 import { isSpaceBeingFreed } from '../../core/folderDeletion.js';
 import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { GB_PER_RECORDED_HOUR } from '../../core/units.js';
@@ -21,9 +24,12 @@ const SHORTEST_HOURS = 0.5;
 const ENCODER_END_MS = 3000;
 
 export async function guardDisk({ volumePresent, volumeReason, diskFreeGb }: DiskInfo): Promise<void> {
-  if (!volumePresent) {
+  const problem = volumePresent
+    ? await findWriteProblem()
+    : (volumeReason ?? 'The recordings drive is not mounted');
+  if (problem !== null) {
     notifyRecordingsPathProblem(
-      `${volumeReason ?? 'The recordings drive is not mounted'}. Recordings are paused until the drive is reconnected or another folder is chosen from the tray.`,
+      `${problem}. Recordings are paused until the drive is reconnected or another folder is chosen from the tray.`,
     );
     return;
   }
@@ -44,6 +50,13 @@ export async function guardDisk({ volumePresent, volumeReason, diskFreeGb }: Dis
   );
   // Stop all at the same time: each call also waits for the backend, and the drive would fill up meanwhile.
   await Promise.all(active.map(({ recordingId }) => abort(recordingId, freeGb)));
+}
+
+/** Returns a sentence when the drive is read-only. After an error on a drive, the system lets nobody write to it any more. */
+async function findWriteProblem(): Promise<string | null> {
+  const folder = await getRecordingsDir();
+  const code = await access(folder, constants.W_OK).then(() => null, errorCode);
+  return code === 'EROFS' ? `${folder} is not writable` : null;
 }
 
 /** Returns the space for the next scheduled recording, or the minimum for any recording when none is scheduled. */
