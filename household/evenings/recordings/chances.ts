@@ -73,7 +73,7 @@ function isHindered(home: Home, programme: Programme): boolean {
 function hasTunerInPadding(home: Home, { startMs }: Programme): boolean {
   const { now } = home.clock;
   const isInPadding = (one: Programme) =>
-    one.endMs <= now &&
+    one.latestMs - one.paddingMs <= now && // if the guide shortens a programme, its recording keeps the later end
     one.sentMs !== null &&
     one.paddingMs < LEAST_PADDING_MS &&
     !WEB_CHANNELS.includes(one.channel) &&

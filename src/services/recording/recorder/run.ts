@@ -61,6 +61,7 @@ export function runCapture(plan: CapturePlan, url: string, recordingsDir: string
     get flatLinkPath() {
       return flatLinkPathOf(recordingsDir, attempt.recordingId);
     },
+    isRefused: false,
     isFileMade: false,
     fileId: null,
     stalledMs: 0,
@@ -85,6 +86,7 @@ async function followCapture(recording: ActiveRecording, firstExit: Promise<Capt
     let exit = await firstExit;
     const retries = tuneAgain(recording);
     while (exit.wasRefused && !(await isWorthKeeping(recording.filePath))) {
+      recording.isRefused = true;
       const retry = await retries.next();
       if (!activeRecordings.has(recording)) return;
       if (retry.done) {
@@ -130,6 +132,7 @@ function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
     }
     if (!isFileMade && size >= 0) {
       recording.isFileMade = true;
+      recording.isRefused = false;
       emit('received', recording.recordingId);
       recording.programme.waiting = null; // only now is it clear that the device has a tuner
       // A recording has a tuner now, so the viewer who last gave way did not do so in vain.

@@ -16,6 +16,8 @@ export interface ActiveRecording {
   /** The present id of the attempt. The backend may still change it while the capture ends. */
   readonly recordingId: string;
   filePath: string;
+  /** True while the device has refused the capture, and it has received nothing since. */
+  isRefused: boolean;
   /** True when the file exists. ffmpeg creates it some seconds after its start. */
   isFileMade: boolean;
   /** The identity of the file, which stays the same when the user renames it; null until the file exists. */

@@ -52,9 +52,15 @@ export function reserveTuner(programme: Programme): TunerUse | null {
   return makeOthersGiveWay(programme) ? reserveFreeTuner(programme) : null;
 }
 
-/** Returns true when a running recording gives its tuner back by the time the programme begins, or soon after. */
+/**
+ * Returns true when a running recording gives its tuner back by the time the programme begins, or soon after. One that the
+ * device has refused may fail in a moment.
+ */
 export function isTunerExpected({ startTime }: Pick<Schedule, 'startTime'>): boolean {
-  return isRecordingOverBy(Date.parse(startTime) + OVERLAP_MS);
+  return (
+    isRecordingOverBy(Date.parse(startTime) + OVERLAP_MS) ||
+    getActiveRecordings().some(({ isRefused }) => isRefused)
+  );
 }
 
 function isRecordingOverBy(timeMs: number): boolean {
@@ -82,7 +88,7 @@ function makeOthersGiveWay(programme: Programme): boolean {
   const claimant = { ...tunerUserOf(programme), isOnAir: isOnAir(programme, nowMs) };
   const channel = freeTunerFor(needOf(schedule.channelNumber), claimant);
   if (channel === null) return false;
-  if (activeRecordings.size < running) return true; // a recording gave way, and no viewer
+  if (activeRecordings.size < running) return true; // no viewer has lost the picture
   programme.interruptedAtMs = nowMs;
   console.log(
     `[recorder] Preempted live stream on channel ${channel} to free a tuner for "${schedule.title}"`,

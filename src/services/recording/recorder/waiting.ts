@@ -8,11 +8,8 @@ import { attemptWithoutFile } from '../nextStep.js';
 import type { OutcomeCode, RecordingOutcome } from '../outcome.js';
 import { saveProgrammes, stopTracking } from '../programmes.js';
 import { postFailure, reportFailure } from './backendEvents.js';
-import { emit, getActiveRecordings } from './state.js';
+import { emit } from './state.js';
 import { isTunerExpected } from './tunerSlot.js';
-
-/** A recording that the device refuses fails within this time after its last attempt began, and gives its tuner back. */
-const EARLY_FAILURE_MS = 10_000;
 
 let lastPollMs = 0;
 
@@ -27,10 +24,7 @@ export async function waitForTuner(programme: Programme, reason: string): Promis
   const { sinceMs, isTold: wasTold } = programme.waiting ?? { sinceMs: Date.now(), isTold: false };
   // Only the time up to the last poll counts, because the guide may have moved the programme since.
   const hasWaited = isLasting(programme, sinceMs, lastPollMs);
-  const mayOneFail = getActiveRecordings().some(
-    ({ tunerUse, attempt }) => tunerUse !== null && Date.now() - attempt.begunAtMs < EARLY_FAILURE_MS,
-  );
-  const isTold = wasTold || (hasWaited && !mayOneFail && !isTunerExpected(programme.schedule));
+  const isTold = wasTold || (hasWaited && !isTunerExpected(programme.schedule));
   console.warn(`[recorder] ${reason} — "${title}" is tried again when a tuner becomes free`);
   programme.problem = 'NO_TUNER_AVAILABLE';
   programme.waiting = { sinceMs, isTold };
