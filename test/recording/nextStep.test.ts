@@ -133,12 +133,12 @@ test.each([
 });
 
 test.each([
-  ['on', 1, 5, false],
-  ['over', 0, 5, true],
-  ['over, with long padding', 0, 10, false],
+  ['on', false, 1, 5],
+  ['over', true, 0, 5],
+  ['over, but has long padding', false, 0, 10],
 ])(
-  'a recording whose programme is %s gives its tuner to the next one: %s min left, %s min of padding → %s',
-  (_, toMin, endPaddingMin, expected) => {
+  'when a programme is %s, its recording gives its tuner to the next one: %s',
+  (_, expected, toMin, endPaddingMin) => {
     const programme = add(-9, toMin, { endMs: noon + toMin * MIN });
     programme.schedule.endPaddingSec = endPaddingMin * 60;
     expect(isInEndPadding(programme, noon)).toBe(expected);
