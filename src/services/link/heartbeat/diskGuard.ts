@@ -52,7 +52,7 @@ export async function guardDisk({ volumePresent, volumeReason, diskFreeGb }: Dis
   await Promise.all(active.map(({ recordingId }) => abort(recordingId, freeGb)));
 }
 
-/** Returns a sentence when the drive is read-only. After an error on a drive, the system lets nobody write to it any more. */
+/** Returns what the user reads when the drive is read-only, else null. The system makes a drive read-only after an error on it. */
 async function findWriteProblem(): Promise<string | null> {
   const folder = await getRecordingsDir();
   const code = await access(folder, constants.W_OK).then(() => null, errorCode);

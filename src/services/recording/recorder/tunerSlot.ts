@@ -37,7 +37,7 @@ const GIVE_WAY_MS = 5000;
 const HANDOVER_LOOKS = 3;
 /** A viewer keeps the tuner when a recording ends within this time. */
 const ENDING_SOON_MS = 2000;
-/** The household does not hear yet of a lack of tuners if a recording ends so soon after the programme has begun. */
+/** If a running recording ends so soon after the next programme has begun, the household is not told of a lack of tuners yet. */
 const OVERLAP_MS = 600_000;
 
 /** Reserves a tuner for the recording. Returns null when none is free and nobody gives way. */
