@@ -135,10 +135,10 @@ const READY: Step[] = [
   { why: 'the log says whether this computer can wake for a recording', run: logWakeCapability },
   { why: 'the log says which code is running', run: logBuildIdentity },
   { why: 'it can take 20 s, because the drive may be mounted some time after the login', run: findFolder },
+  { why: 'the user can sign in or out as soon as there is a tray icon', run: watchAccount },
   { why: 'the tray icon shows the state of the agent from here on', run: showTray },
   { why: 'recordings and live streams need their folder', run: () => folderFound },
   { why: 'testing the encoders takes seconds, and the first live stream needs the result', run: findEncoder },
-  { why: 'the services must be told about the session that the next step finds', run: watchAccount },
   { why: 'the later steps send requests to the backend', run: checkAccount, asksBackend: true },
   {
     why: 'the next steps can take a while, and the tray should not say "Starting" until then',
