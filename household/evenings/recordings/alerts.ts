@@ -68,7 +68,7 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
 
 function checkReason(home: Home, { programme }: Result, alert: Alert, complain: Complain): void {
   const isVague = alert.body.includes('Something interrupted it');
-  if (isVague && programme.isChanged) return; // no text says that the guide has moved a programme into the past
+  if (isVague && programme.isChanged) return; // the guide may have moved it to a time that had begun
   const causes = isVague ? INTERRUPTIONS : CAUSES.find(([pattern]) => pattern.test(alert.body))?.[1];
   if (causes && !home.had(programme.earliestMs - 10 * MIN, programme.latestMs, ...causes))
     complain('false reason', textOf(alert));
