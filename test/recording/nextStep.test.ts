@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { Attempt, Facts, Programme } from '../../src/services/recording/nextStep.js';
 import {
   asksFirst,
+  isInEndPadding,
   mayInterruptViewer,
   nextStep,
   resumesAtOnce,
@@ -130,6 +131,19 @@ test.each([
   const { id } = programme.schedule;
   expect(programmeOf(scheduleOf(id, fromMin, toMin)) === programme).toBe(isSame);
 });
+
+test.each([
+  ['on', false, 1, 5],
+  ['over', true, 0, 5],
+  ['over, but has long padding', false, 0, 10],
+])(
+  'when a programme is %s, its recording gives its tuner to the next one: %s',
+  (_, expected, toMin, endPaddingMin) => {
+    const programme = add(-9, toMin, { endMs: noon + toMin * MIN });
+    programme.schedule.endPaddingSec = endPaddingMin * 60;
+    expect(isInEndPadding(programme, noon)).toBe(expected);
+  },
+);
 
 test('the next airing of a recorded, stopped or missed schedule is a programme of its own', () => {
   const over = [add(-9, 0, { ...saved, end: 'finished', endMs: noon }), add(-9, 0), add(-9, 0)];
