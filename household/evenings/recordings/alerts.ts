@@ -95,7 +95,7 @@ function checkNumbers(result: Result, alert: Alert, complain: Complain): void {
 function checkBanners(home: Home, result: Result, banners: Alert[], complain: Complain): void {
   const { programme, files } = result;
   for (const [index, banner] of banners.entries()) {
-    const { title, atMs } = banner;
+    const { title, body, atMs } = banner;
     const next = files.find(({ fromMs }) => fromMs > atMs - BURST_MS);
     const isRestSaved = next !== undefined && Math.min(next.toMs, programme.endMs) - next.fromMs > MIN;
     // The alert may have waited while the computer slept.
@@ -111,7 +111,10 @@ function checkBanners(home: Home, result: Result, banners: Alert[], complain: Co
       complain('told too early', `${timeOf(atMs)} ${textOf(banner)}`);
     const before = banners[index - 1];
     const isNews = before === undefined || files.some((one) => one.toMs > before.atMs && one.fromMs < atMs);
-    if (!isNews || before?.title === title) complain('told twice', `${timeOf(atMs)} ${textOf(banner)}`);
+    // A correction of the numbers shows no second banner. But a recording can fail again, for another reason.
+    const isCorrection =
+      before?.title === title && (title.startsWith('Recording cut short') || before.body === body);
+    if (!isNews || isCorrection) complain('told twice', `${timeOf(atMs)} ${textOf(banner)}`);
   }
 }
 
