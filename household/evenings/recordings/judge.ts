@@ -125,7 +125,7 @@ function checkReports(home: Home, result: Result, complain: Complain): void {
   // If the user asks in the programme's last minute, the agent records a minute, and most of that comes after the programme.
   const isAskedAtEnd = fromMs >= endMs - MIN;
   // Something went wrong near its end, so that a complete recording may look cut short.
-  const isEndDisturbed = home.obstacles.some((one) => Math.abs(one.fromMs - endMs - paddingMs) < 10 * SEC);
+  const isEndDisturbed = home.obstacles.some((one) => Math.abs(one.fromMs - programme.latestMs) < 10 * SEC);
   for (const { id, status, startedMs, report } of rows) {
     // An attempt can truly fail, and the next one still save the whole programme. But what is saved cannot fail.
     // After each start and each sign-in, the agent has to ask the backend whether it still wants the rest of a long padding.
@@ -136,7 +136,9 @@ function checkReports(home: Home, result: Result, complain: Complain): void {
         !home.had(one.toMs, startedMs, 'agent off') &&
         !home.had(one.fromMs, startedMs, 'signOut'),
     );
-    if (status === 'failed' && isSaved && !isAskedAtEnd)
+    // The guide may have shortened the programme only after this attempt.
+    const isEndKnown = sentMs !== null && sentMs < startedMs;
+    if (status === 'failed' && isSaved && isEndKnown && !isAskedAtEnd)
       complain('falsely failed row', `${id}: ${report.error}`);
     const file = files.find(({ path }) => path === report.file_path);
     if (file === undefined) continue;
