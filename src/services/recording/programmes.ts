@@ -22,6 +22,8 @@ interface Records {
   programmes: Programme[];
   /** True once the file exists and can be read. From then on it has every recording of this computer. */
   isComplete: boolean;
+  /** When the first list was asked for that was received after the agent had last been off or asleep. */
+  listedAtMs: number;
 }
 
 export interface Found {
@@ -47,8 +49,7 @@ const LOSSES = ['cutShort', 'noTuner', 'failed', 'missed'] as const;
 const ROWS = ['unasked', 'asked', 'open', 'closed'] as const;
 /** The text of the file, as this run has written it. */
 let written: string | null = null;
-/** When the last list was asked for; before the first one, when this run began. */
-let listedAtMs = Date.now();
+const RUNNING_SINCE_MS = Date.now();
 /** The attempts of this run that are being started, run or are being reported. */
 const tracked = new Set<Attempt>();
 
@@ -88,8 +89,9 @@ export function programmeOf(schedule: Schedule, unheardSinceMs: number | null = 
   return programme;
 }
 
-/** Returns since when the agent was off or asleep, if no list has been asked for and received after that; else null. */
+/** Returns since when the agent has been off or asleep without receiving a list after that; null if it has received one. */
 function awaySince(): number | null {
+  const { listedAtMs } = file.load();
   return getBlindIntervals().find(({ toMs }) => toMs >= listedAtMs)?.fromMs ?? null;
 }
 
@@ -149,7 +151,9 @@ export function noteList(
     if (programme.wish !== 'stopped') programme.wish = 'listed';
   }
   for (const programme of allProgrammes()) noteRecorder(programme);
-  listedAtMs = askedAtMs;
+  const records = file.load();
+  // Not at each list, because the file would then be written every minute. The clock may have been ahead.
+  if (unheardSinceMs !== null || records.listedAtMs > askedAtMs) records.listedAtMs = askedAtMs;
   forgetUseless();
 }
 
@@ -301,8 +305,8 @@ export function attemptsLeftOpen(): Found[] {
   return allFound().filter(isLeftOpen);
 }
 
-function toText({ programmes }: Records): string {
-  return JSON.stringify({ version: 1, programmes });
+function toText({ programmes, listedAtMs }: Records): string {
+  return JSON.stringify({ version: 1, listedAtMs, programmes });
 }
 
 function addAttempt(programme: Programme): Attempt {
@@ -350,14 +354,18 @@ function hasHistory({ wish, attempts, toldLoss }: Programme): boolean {
 }
 
 function parseRecords(content: unknown): Records {
-  const { version, programmes } = asRecord(content);
+  const { version, listedAtMs, programmes } = asRecord(content);
   const parsed = (Array.isArray(programmes) ? programmes : []).map(parseProgramme);
   // Only the backend knows whether another agent has recorded them. They wait for its first list.
   for (const programme of parsed) {
     const isLeftToAnother = programme.byAnother.some(({ toMs }) => toMs === null);
     if (!hasHistory(programme) && (!isOn(programme) || isLeftToAnother)) programme.wish = 'cancelled';
   }
-  return { programmes: parsed, isComplete: version === 1 };
+  return {
+    programmes: parsed,
+    isComplete: version === 1,
+    listedAtMs: numberOrNull(listedAtMs) ?? RUNNING_SINCE_MS,
+  };
 }
 
 /** Fields that are missing get the values of a new record. */
