@@ -236,7 +236,8 @@ export class Backend {
 
   /** Returns a function that notes what the agent knows from the list. Call it when the list arrives. */
   #noteWhenHeard(listed: Programme[]): () => void {
-    const times = listed.map(({ startMs, endMs }) => startMs + endMs);
+    const timesOf = ({ startMs, endMs, paddingMs }: Programme) => [startMs, endMs, paddingMs].join();
+    const times = listed.map(timesOf);
     // A programme that is missing in the list need not be cancelled: it may be recorded in part, or the user may have just
     // asked for it. Then only the answer to a start tells the agent more.
     const cancelled = this.programmes.filter(
@@ -250,7 +251,7 @@ export class Backend {
       for (const [index, programme] of listed.entries()) {
         programme.heardMs ??= now;
         this.#listed.add(programme);
-        if (programme.startMs + programme.endMs === times[index]) programme.sentMs ??= now; // not moved since
+        if (timesOf(programme) === times[index]) programme.sentMs ??= now; // not changed since
       }
       for (const programme of cancelled) programme.unwantedMs ??= now;
     };

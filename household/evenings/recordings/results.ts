@@ -51,7 +51,8 @@ export function resultOf(home: Home, programme: Programme): Result {
   const { backend, clock, obstacles } = home;
   const { startMs, endMs, askedMs, heardMs } = programme;
   const fromMs = Math.max(startMs, askedMs + ASKED_LATE_MS);
-  const isUnheard = home.had(askedMs - POLL_MS, askedMs, 'agent off', 'asleep', 'signOut', 'backend');
+  const nextListMs = Math.min(askedMs + POLL_MS, heardMs ?? Number.POSITIVE_INFINITY);
+  const isUnheard = home.had(askedMs - POLL_MS, nextListMs, 'agent off', 'asleep', 'signOut', 'backend');
   const files = savedFiles(home, programme);
   const rows = backend.rows.filter((row) => row.programme === programme);
   const byAnother = rows
