@@ -234,7 +234,7 @@ interface PlatformEnv {
   GCONV_PATH?: string;
   https_proxy?: string;
   HTTPS_PROXY?: string;
-  /** The proxy for all protocols without one of their own. */
+  /** The proxy for every protocol that has no proxy setting of its own. */
   all_proxy?: string;
   ALL_PROXY?: string;
   /** Changed by the agent: the hosts that ffmpeg reaches without a proxy. */

@@ -136,7 +136,7 @@ test('a player that connects directly and reports each stop through the tunnel c
   await agent.stop();
 }, 300_000);
 
-test('opens the port when the backend asks for it, also after a restart of the router, and closes it after a crash at the next start', async () => {
+test('opens the port when the backend asks for it, also after a restart of the router, and at the next start closes one that a crash has left open', async () => {
   backend.direct.arm({ onDemand: true, status6: 'checking' });
   const agent = await start();
   await agent.line('[direct] listening');

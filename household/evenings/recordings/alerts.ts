@@ -38,7 +38,7 @@ const CAUSES: [RegExp, string[]][] = [
   [/wasn’t running|was closed/, ['agent off']],
   [/was signed out/, ['signOut', 'backend']],
 ];
-/** Without any of these, nothing has interrupted a recording. */
+/** What can interrupt a recording. An alert that says so is false when none of it has happened. */
 const INTERRUPTIONS = [...CAUSES.flatMap(([, causes]) => causes), 'crash', 'anotherRecorder', 'wrongClock'];
 
 /** The household reads one true sentence about each loss, and none when there is no loss. */

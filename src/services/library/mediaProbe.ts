@@ -115,7 +115,7 @@ export async function soundStartOf(
   { index }: SoundTrack,
   signal?: AbortSignal,
 ): Promise<number | null> {
-  // The first packets can be damaged.
+  // Ten packets are read, because the first ones can be damaged.
   const firstPackets = ['-select_streams', `a:${index}`, '-read_intervals', '%+#10'];
   const entries = 'frame=best_effort_timestamp_time:format=start_time';
   const times = ['-show_entries', entries, '-of', 'default=nk=1:nw=1'];

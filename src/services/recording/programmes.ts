@@ -152,7 +152,8 @@ export function noteList(
   }
   for (const programme of allProgrammes()) noteRecorder(programme);
   const records = file.load();
-  // Not at each list, because the file would then be written every minute. The clock may have been ahead.
+  // Changed only after an absence, because the file would otherwise be written every minute. A time in the future comes from a
+  // clock that was ahead.
   if (unheardSinceMs !== null || records.listedAtMs > askedAtMs) records.listedAtMs = askedAtMs;
   forgetUseless();
 }

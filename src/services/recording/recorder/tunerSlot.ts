@@ -88,7 +88,7 @@ function makeOthersGiveWay(programme: Programme): boolean {
   const claimant = { ...tunerUserOf(programme), isOnAir: isOnAir(programme, nowMs) };
   const channel = freeTunerFor(needOf(schedule.channelNumber), claimant);
   if (channel === null) return false;
-  if (activeRecordings.size < running) return true; // no viewer has lost the picture
+  if (activeRecordings.size < running) return true; // a recording in its end padding gave way, and no viewer
   programme.interruptedAtMs = nowMs;
   console.log(
     `[recorder] Preempted live stream on channel ${channel} to free a tuner for "${schedule.title}"`,
