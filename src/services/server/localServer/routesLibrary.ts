@@ -57,8 +57,7 @@ export const libraryFile = guarded('library direct handler', async ({ req, res, 
   const [itemId = ''] = params;
   const path = await resolveLibraryItemPath(itemId);
   if (path === null) notFound(res);
-  else
-    await sendToViewer('lib', itemId, () => serveFileWithRange(req, res, path, contentTypeForPath(path)));
+  else await sendToViewer('lib', itemId, () => serveFileWithRange(req, res, path, contentTypeForPath(path)));
 });
 
 export const librarySubtitle = guarded('library subtitle handler', async ({ res, params }) => {
