@@ -17,6 +17,10 @@ export interface RelayEntry {
   headers: Record<string, string>;
   /** The renditions that the relay serves. `video` is null while the network has no harvest. */
   renditions: { video: HlsVariant | null; audio: HlsRendition | null };
+  /** All variants of the network's master playlist. */
+  variants: HlsVariant[];
+  /** How far the segments have fallen behind what ffmpeg needs, because they load slowly. */
+  delayMs: number;
   /** The last good media playlists, rewritten. */
   lastPlaylists: { video: string | null; audio: string | null };
   /** The last good media playlists before the newest harvest. ffmpeg may still load the segments that they name. */
@@ -56,6 +60,8 @@ export function entryOf(id: string): RelayEntry {
     id,
     headers: {},
     renditions: { video: null, audio: null },
+    variants: [],
+    delayMs: 0,
     lastPlaylists: { video: null, audio: null },
     olderPlaylists: { video: null, audio: null },
     initSections: new Map(),

@@ -8,13 +8,14 @@ import { buildLocalMaster } from '../hlsPlaylist.js';
 import { hasExpired } from '../streamLife.js';
 import type { UpstreamResponse } from '../tveSession.js';
 import { timed } from '../tveSession.js';
-import { isSameSecret, relayPath, verifyResource } from './addresses.js';
+import { isSameSecret, relayPath, resourcePath, verifyResource } from './addresses.js';
 import type { MediaKind, RelayEntry } from './entries.js';
 import { entryOf } from './entries.js';
 import { asTransportStream, initSectionOf, sendConverted } from './fragments.js';
 import { harvestNetwork } from './harvests.js';
 import { readMedia } from './media.js';
 import { prepareNetwork } from './prepare.js';
+import { followLoad } from './quality.js';
 import { renewAddress } from './renewal.js';
 import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
@@ -93,6 +94,7 @@ async function serveResource(
     const asked = range === undefined || range === WHOLE_FILE ? entry.headers : { ...entry.headers, range };
     return timed((signal) => deps.fetch(address, asked, signal));
   };
+  const askedAt = deps.now();
   let upstream: UpstreamResponse;
   let initSection: Buffer | null;
   try {
@@ -114,6 +116,7 @@ async function serveResource(
     body.destroy();
     return end(res, status === 404 ? 404 : 502);
   }
+  followLoad(deps, entry, resourcePath(entry.id, url), body, askedAt);
   if (initSection !== null) return sendConverted(res, initSection, body);
   const passed = PASSED_HEADERS.flatMap((name) => {
     const value = answered[name];
