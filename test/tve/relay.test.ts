@@ -176,22 +176,32 @@ test('records a stream of fragmented MP4 readably when it begins with an advert 
   expect(heights.toString()).toMatch(/^(180\D+){50}(360\D+){40}$/);
 });
 
-test('continues in a lower quality when the segments load slowly, but not because of one long interruption', async () => {
+test('continues in a lower quality when the segments load slowly, until ffmpeg has stopped reading the stream', async () => {
   const variant = (height: number) =>
     `#EXT-X-STREAM-INF:BANDWIDTH=${height}000,RESOLUTION=100x${height}\n${height}.m3u8?t=one\n`;
   harvest = async () => ({
     ...found(),
     masterText: `#EXTM3U\n${variant(1080)}${variant(480)}${variant(720)}`,
   });
-  mediaPlaylist = '#EXTM3U\n#EXTINF:6,\nseg1.ts?t=TOKEN\n';
+  let number = 0;
   await prepareNetwork('lake');
   const heightAfter = async (loads: number[]) => {
-    for (loadMs of loads) await get(segmentOf((await playlist()).text));
+    for (loadMs of loads) {
+      number += 1;
+      mediaPlaylist = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}\n#EXTINF:6,\nseg${number}.ts?t=TOKEN\n`;
+      const segment = segmentOf((await playlist()).text);
+      await get(segment);
+      await get(segment); // by a viewer, while the channel is also being recorded
+    }
+    await get(`${relay}/lake/master.m3u8`);
     await playlist();
     return Number.parseInt(asked.at(-1)?.url?.slice(1) ?? '', 10);
   };
-  expect(await heightAfter([60_000, 1000, 60_000, 1000])).toBe(1080);
-  expect(await heightAfter([9000, 9000, 9000, 9000, 9000, 9000])).toBe(720);
+  expect(await heightAfter([60_000, 1000, 60_000, 1000])).toBe(1080); // two interruptions
+  expect(await heightAfter([9000, 9000, 9000, 9000, 9000])).toBe(1080);
+  expect(await heightAfter([9000])).toBe(720);
+  now += 60_000;
+  expect(await heightAfter([])).toBe(1080);
 });
 
 test('answers 404 to requests without its secret or with an address that it has not signed', async () => {

@@ -3,8 +3,10 @@
  * would otherwise have gaps.
  */
 import type { Readable } from 'node:stream';
+import { firstSegmentNumber } from '../../../util/firstSegmentNumber.js';
 import { pickVariant } from '../hlsPlaylist.js';
 import type { RelayEntry } from './entries.js';
+import { isPlaying } from './entries.js';
 import type { RelayDeps } from './state.js';
 
 /** A stream that has fallen behind this far loses segments soon, because some playlists name only those of half a minute. */
@@ -18,8 +20,12 @@ export function followLoad(
   segment: Readable,
   askedAt: number,
 ): void {
-  const playMs = durationMs(entry.lastPlaylists.video ?? '', path);
-  if (playMs === null) return;
+  const playlist = entry.lastPlaylists.video ?? '';
+  const at = playlist.indexOf(path);
+  if (at < 0) return;
+  const before = playlist.slice(0, at).split('#EXTINF:');
+  const number = firstSegmentNumber(playlist) + before.length - 2;
+  const playMs = Number.parseFloat(before.at(-1) ?? '') * 1000;
   let pausedAt = 0;
   let pausedMs = 0; // while ffmpeg is busy; some read only as fast as the stream plays
   segment.on('pause', () => {
@@ -30,11 +36,18 @@ export function followLoad(
     pausedAt = 0;
   });
   segment.once('end', () => {
+    if (number <= entry.lastMeasured) return; // another recording or viewer has already loaded it
+    entry.lastMeasured = number;
     // One segment that takes very long is no sign of a slow connection.
     const loadMs = Math.min(deps.now() - askedAt - pausedMs, 2 * playMs);
     entry.delayMs = Math.max(0, entry.delayMs + loadMs - playMs);
     if (entry.delayMs >= LONGEST_DELAY_MS) lowerQuality(entry);
   });
+}
+
+/** Called when ffmpeg opens the stream. Returns to the best quality, unless a recording or viewer is already using a lower one. */
+export function restoreQuality(entry: RelayEntry, now: number): void {
+  if (!isPlaying(entry, now)) entry.renditions.video = pickVariant(entry.variants) ?? entry.renditions.video;
 }
 
 function lowerQuality(entry: RelayEntry): void {
@@ -45,12 +58,4 @@ function lowerQuality(entry: RelayEntry): void {
   if (lower === null) return;
   renditions.video = lower;
   console.warn(`[tve] ${id}: the internet connection is too slow — continuing with ${lower.height} lines`);
-}
-
-/** Returns null for a path that is not in the playlist. */
-function durationMs(playlist: string, path: string): number | null {
-  const at = playlist.indexOf(path);
-  if (at < 0) return null;
-  const [, seconds] = /^#EXTINF:([\d.]+)/.exec(playlist.slice(playlist.lastIndexOf('#EXTINF:', at))) ?? [];
-  return seconds === undefined ? null : Number(seconds) * 1000;
 }
