@@ -112,11 +112,15 @@ test('a later scan changes only the items of changed films', async () => {
     expect(after.get(name)?.id).toBe(before.get(name)?.id);
 });
 
-test('reports the films of a replaced computer as its own, so that it can delete them, but not the recordings', async () => {
+test("the household's recorder takes over the films of a replaced computer, so that it can delete them, but no recordings", async () => {
   for (const name of ['Film.mkv', 'Recording.mkv']) home.addFilm(`Films/${name}`);
   await home.scan();
   for (const item of listed().values()) item.origin_agent = 'the old computer';
   Object.assign(listed().get('Films/Recording.mkv') ?? {}, { recording_id: 'news' });
+  const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
+  applyClaimResponse([], true); // another computer is the recorder
+  expect(await home.scan()).toMatchObject({ probed: 0, updated: 0 });
+  applyClaimResponse([], false);
   expect(await home.scan()).toMatchObject({ created: 0, updated: 1 });
   expect(await home.scan()).toMatchObject({ updated: 0 });
   rmSync(films, { recursive: true });

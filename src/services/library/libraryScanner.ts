@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { onAccountChange } from '../../session/auth.js';
 import { errorText } from '../../util/records.js';
 import { readJournals } from '../core/journal.js';
+import { standbyLabel } from '../recording/deviceClaim.js';
 import { followMovedRecordings, loadImportedRecordings } from './importedRecordings.js';
 import {
   getCachedLibraryFolders,
@@ -46,10 +47,7 @@ type ExistingItems = Map<string, LibraryItemRow>;
 
 export interface ScanPartition {
   toCreate: DiscoveredFile[];
-  /**
-   * Videos whose size has changed, and films that another computer has reported. It may have been replaced by this one, and an
-   * item's file is deleted only by the computer that has reported it.
-   */
+  /** Videos whose size has changed, and films to take over from another computer. */
   toUpdate: DiscoveredFile[];
   /** Videos without a known duration, for example because their drive was unplugged during an earlier scan. */
   toRetry: DiscoveredFile[];
@@ -203,12 +201,20 @@ export function partitionByExisting(
     const row = existing.get(file.source_path);
     const isFilm = row?.recording_id === undefined;
     if (row === undefined) partition.toCreate.push(file);
-    else if (row.size_bytes !== file.size_bytes || (isFilm && !isReportedHere(row)))
+    else if (row.size_bytes !== file.size_bytes || (isFilm && isTakenOver(row)))
       partition.toUpdate.push(file);
     else if (isFilm && row.duration_seconds === null) partition.toRetry.push(file);
     else partition.unchanged += 1;
   }
   return partition;
+}
+
+/**
+ * Returns true if another computer has reported the film, which this one may have replaced. Only the computer that has reported a
+ * film deletes its file. Of two computers that share a folder, only the household's recorder takes films over, and not both in turn.
+ */
+function isTakenOver(row: LibraryItemRow): boolean {
+  return !isReportedHere(row) && standbyLabel() === null;
 }
 
 /** Returns the paths of recordings imported since the scan started, which must not be added again as new videos. */
