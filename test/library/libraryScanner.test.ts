@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { LibraryHousehold } from './libraryHousehold.js';
@@ -128,6 +128,17 @@ test("the household's recorder takes over the films of a replaced computer, so t
   home.addFilm('Films/New.mkv');
   await home.scan();
   expect([...listed().keys()]).toEqual(['Films/Recording.mkv', 'Films/New.mkv']);
+});
+
+test('does not add films again that the household has just removed, also while they cannot be deleted yet', async () => {
+  for (const name of ['Film.mkv', 'Watched.mkv']) home.addFilm(`Films/${name}`);
+  await home.scan();
+  const { items, purgeQueue } = home.backend.libraryItems;
+  const { sendToViewer } = await import('../../src/services/library/hlsCache.js');
+  await sendToViewer('lib', listed().get('Films/Watched.mkv')?.id ?? '', async () => {});
+  purgeQueue.push(...items.splice(0));
+  expect(await home.scan()).toMatchObject({ created: 0 });
+  expect(readdirSync(films)).toEqual(['Watched.mkv']);
 });
 
 test('does not add films whose folder is renamed during the scan until the next scan finds them', async () => {

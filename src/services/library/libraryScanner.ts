@@ -34,6 +34,7 @@ import {
   stopScan,
 } from './libraryScanner/state.js';
 import { runSubtitlePass } from './libraryScanner/subtitles.js';
+import { purgeNow } from './purgeWorker.js';
 import type { DiscoveredFile } from './videoProbe.js';
 
 export type { FolderReport, SkipReason, SkipSummary } from './libraryScanner/skips.js';
@@ -144,7 +145,10 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
   // Without their records, imported recordings could be added a second time.
   if (!(await readJournals())) throw new Error('the records of the recordings cannot be read');
   await followMovedRecordings(); // so that they keep their items
-  const discovered = await walkFolders(folders, buildImportedRealPathIndex(), account);
+  const removed = await purgeNow(); // otherwise the scan would add them again
+  const discovered = (await walkFolders(folders, buildImportedRealPathIndex(), account)).filter(
+    ({ source_path }) => existing.has(source_path) || !removed.has(source_path),
+  );
   result.skipped = account.skips;
   result.folders = account.folders;
   result.scanned = discovered.length;
