@@ -79,8 +79,7 @@ function checkUnwanted(home: Home, { programme, files, rows }: Result, complain:
     );
     if (account === 'user' && isSignedOut) complain('recorded while signed out', times);
     if (isStopOfOldTime && cancelledMs === null) continue;
-    // The list also leaves out what is saved in part. So it says nothing about a recording that is running.
-    const isTold = (cancelledMs === null ? toMs : fromMs) > (unwantedMs ?? toMs) + 20 * SEC;
+    const isTold = toMs > (unwantedMs ?? toMs) + 20 * SEC;
     // If a programme leaves the list after it has begun, only the answer to a start says whether it is cancelled.
     const isAnswerLost =
       rows.length === 0 && (unwantedMs ?? 0) > startMs - paddingMs && home.had(fromMs, fromMs, 'backend');
