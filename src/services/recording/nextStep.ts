@@ -39,10 +39,12 @@ export interface Programme {
   wish: 'listed' | 'instant' | 'unlisted' | 'cancelled' | 'stopped';
   /**
    * True when the programme may leave the list although nobody has cancelled it and this agent has not tried to record it:
-   * it had already begun when it left, or the guide has moved it after it was recorded, and the backend did not know of that
+   * it had already begun when it left, or may have, or the guide has moved it after it was recorded, and the backend did not know of that
    * recording yet when it last listed the programme.
    */
   mayLeaveList: boolean;
+  /** True when the programme has left the list before its start. */
+  hasLeftEarly: boolean;
   /** True once the backend has accepted a start of the programme. Forgotten when the agent ends or the user signs out. */
   isAccepted: boolean;
   /** How often in a row the backend did not find the schedule when a recording was to start. Counted at most once a minute. */
@@ -148,7 +150,7 @@ export function nextStep(programme: Programme, facts: Facts): Step {
   if (isActive) return programme.wish !== 'listed' && isNotFound(programme) ? 'stop' : 'extend';
   const isOver = effEndMs <= nowMs;
   if ((isOver || !isWanted(programme)) && attemptWithoutFile(programme) !== undefined) return 'giveUp';
-  if (isOver || !isWanted(programme) || isDone(programme)) return 'leave';
+  if (isOver || !isWanted(programme) || isDone(programme, nowMs)) return 'leave';
   if (Number.isNaN(effStartMs + effEndMs)) return 'reject';
   if (isOnlyPaddingLeft(programme, nowMs))
     return effEndMs - nowMs >= LONG_PADDING_MS ? 'recordPadding' : 'leave';
@@ -207,11 +209,12 @@ export function hasSaved({ keptUntilMs, file, row, failure }: Attempt): boolean 
 }
 
 /** Returns true when the recording reached its planned end. That may have moved afterwards, with the guide or the padding. */
-function isDone({ schedule, attempts }: Programme): boolean {
+function isDone({ schedule, attempts }: Programme, nowMs: number): boolean {
   const last = attempts.at(-1);
   if (last?.end !== 'finished') return false;
   const plannedEndMs = Math.min(effectiveWindow(schedule).effEndMs, last.hardCapAt);
-  return !(plannedEndMs > (last.endedAtMs ?? 0) + SLACK_MS);
+  const endedAtMs = Math.min(last.endedAtMs ?? 0, nowMs); // the clock may have been ahead when the recording ended
+  return !(plannedEndMs > endedAtMs + SLACK_MS);
 }
 
 /**
@@ -245,6 +248,11 @@ export function attemptWithoutFile({ attempts }: Programme): Attempt | undefined
 export function asksFirst(programme: Programme): boolean {
   const { waiting, problem, notFoundCount } = programme;
   return (isLeftOut(programme) && !waiting?.isTold) || problem === 'SIGNED_OUT' || notFoundCount > 0;
+}
+
+/** Returns true when the programme has left the list before its start, and the backend has not been asked about it yet. */
+export function isProbablyCancelled({ wish, hasLeftEarly, attempts }: Programme): boolean {
+  return wish === 'unlisted' && hasLeftEarly && attempts.length === 0;
 }
 
 /** Returns true when the programme has left the list, and only the backend knows whether it is still wanted. */
