@@ -12,7 +12,7 @@ import { getChannelCapability } from '../tuners/deviceClient.js';
 import { getMaxConcurrentStreams, onTunerFreed } from '../tuners/tunerUse.js';
 import { lossOf } from './losses.js';
 import type { Programme } from './nextStep.js';
-import { isWanted, nextStep, resumesAtOnce } from './nextStep.js';
+import { isWanted, mayBeCancelled, nextStep, resumesAtOnce } from './nextStep.js';
 import { noteObstacles, tellOfLosses } from './notifyWiring.js';
 import { runPreFlight, warmTveForSchedule } from './preFlight.js';
 import {
@@ -145,7 +145,7 @@ export function forgetSchedules(): void {
 export function getUpcomingSchedules(limit = 5): UpcomingSchedule[] {
   const now = Date.now();
   return allProgrammes()
-    .filter(isWanted)
+    .filter((programme) => isWanted(programme) && !mayBeCancelled(programme))
     .map(viewOf)
     .filter(({ effStartMs }) => effStartMs > now)
     .sort((a, b) => a.effStartMs - b.effStartMs)
@@ -336,7 +336,7 @@ function setStartTimers(programme: Programme): void {
   const minutesTo = (ms: number) => Math.round((ms - Date.now()) / 60_000);
   const preFlight = () => {
     // After a sleep the check would come too late, and its result would be reported as the reason for the miss.
-    if (Date.now() >= effStartMs) return;
+    if (Date.now() >= effStartMs || mayBeCancelled(programme)) return;
     runPreFlight(schedule).catch((error: unknown) =>
       console.error(`[scheduler] Pre-flight error for "${title}"`, error),
     );
