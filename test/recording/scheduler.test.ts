@@ -530,9 +530,9 @@ test('a recording without a known tuner device does not wait for the next search
 
 test('sets and cancels timers with the list, keeps them during an outage, and does not start a recording weeks early', async () => {
   const { rows, add } = home.backend.schedules;
-  const soon = add(600, 1200);
+  const soon = add(3900, 4500);
   add(30 * 86_400, 31 * 86_400);
-  add(900, 1200, { end_time: 'soon' });
+  add(5000, 5600, { end_time: 'soon' });
   await start();
   expect(scheduler.getScheduledCount()).toBe(1);
   expect(scheduler.getUpcomingSchedules(1)).toMatchObject([{ id: soon.id }]);
