@@ -145,7 +145,7 @@ export function noteList(
     if ((wish !== 'listed' && !isBack) || listed.has(schedule.id)) continue;
     programme.wish = 'unlisted';
     programme.mayLeaveList ||= effectiveWindow(schedule).effStartMs < Date.now() + LONGEST_ADVANCE_MS;
-    programme.hasLeftEarly = !hasBegun(programme);
+    if (!hasBegun(programme)) programme.notFoundCount = 1; // most likely, the user has cancelled it
   }
   const unheardSinceMs = awaySince();
   for (const schedule of schedules) {
@@ -388,7 +388,6 @@ function parseProgramme(content: unknown): Programme {
     knownSinceMs: numberOrNull(row.knownSinceMs) ?? Date.now(),
     wish: WISHES.find((known) => known === wish) ?? 'unlisted',
     mayLeaveList: row.mayLeaveList === true,
-    hasLeftEarly: row.hasLeftEarly === true,
     isAccepted: false,
     notFoundCount: numberOrNull(row.notFoundCount) ?? 0,
     notFoundAtMs: numberOrNull(row.notFoundAtMs) ?? 0,
