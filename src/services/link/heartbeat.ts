@@ -10,10 +10,11 @@ import { errorText, isRecord } from '../../util/records.js';
 import { updateTray } from '../core/agentState.js';
 import { noteLocalStreamTokenAccount } from '../core/userConfig.js';
 import { notifyDeviceUnreachable, notifyOffline, notifySignInRequired } from '../notifications/raisers.js';
-import { keepClaims, standbyLabel } from '../recording/deviceClaim.js';
+import { keepClaims, ownedDeviceIds, releaseDevices, standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import {
   acceptsStreams,
+  getDeviceUnreachableSince,
   getPrimaryDevice,
   getTunerStatuses,
   isDeviceReachable,
@@ -40,6 +41,10 @@ export interface HeartbeatState {
   intervalMs: number;
 }
 
+/** A tuner device that only restarts answers again within this time. */
+const DEVICE_RESTART_MS = 120_000;
+/** If the devices are switched off, the agents at home would otherwise hand them to each other every minute. */
+const RELEASE_PAUSE_MS = 600_000;
 /** The user is not notified after a single failed heartbeat. */
 const FAILED_BEATS_BEFORE_OFFLINE = 2;
 
@@ -49,6 +54,7 @@ let lastOkAt: number | null = null;
 let lastFailAt: number | null = null;
 let lastFailReason: string | null = null;
 let saidNoCredential = false;
+let releasedAtMs = 0;
 
 export function startHeartbeat(): void {
   if (timer !== null) return;
@@ -108,7 +114,9 @@ async function beat(): Promise<void> {
     const disk = await collectDiskInfo();
     // Check the drive before sending the report: if the backend does not answer, the report takes long.
     guardDisk(disk).catch((error: unknown) => console.error('[heartbeat] disk guard threw', error));
-    if (await report(disk)) noteSuccess(disk);
+    if (!(await report(disk))) return;
+    noteSuccess(disk);
+    leaveDevicesToOthers();
   } catch (error) {
     noteFailure(error, sentAtMs);
   }
@@ -145,6 +153,22 @@ async function checkPrimaryDevice(): Promise<void> {
     return;
   }
   void followPrimaryDevice();
+}
+
+/**
+ * Lets another agent of the household record while this one reaches no tuner device, such as on a laptop that is away from home.
+ * The backend would refuse it to the agent at home.
+ */
+function leaveDevicesToOthers(): void {
+  const nowMs = Date.now();
+  const unreachableMs = nowMs - (getDeviceUnreachableSince() ?? nowMs);
+  if (getPrimaryDevice() !== null && unreachableMs < DEVICE_RESTART_MS) return;
+  if (getActiveRecordings().some(({ tunerUse }) => tunerUse !== null)) return; // only its status page does not answer
+  if (ownedDeviceIds().length === 0 || Math.abs(nowMs - releasedAtMs) < RELEASE_PAUSE_MS) return;
+  releasedAtMs = nowMs;
+  releaseDevices().catch((error: unknown) =>
+    console.warn(`[heartbeat] claim release threw — ${errorText(error)}`),
+  );
 }
 
 function noteSuccess({ recordingCount, diskFreeGb, diskTotalGb }: DiskInfo): void {

@@ -14,6 +14,7 @@ import {
   getLastDeviceReachability,
   getPrimaryDevice,
 } from '../../tuners/deviceClient.js';
+import { readLastKnownIds } from '../../tuners/lastKnownDevices.js';
 import type { BuildIdentity } from '../../uptime/buildIdentity.js';
 import { getRemoteUsage } from '../../viewers/remoteSessions.js';
 import { configuredRelayHosts, getAttachedRelayHost } from '../relayLink.js';
@@ -39,7 +40,7 @@ export function buildPayload({ disk, tuners, build }: HeartbeatFacts) {
     tuners,
     device_reachability: getLastDeviceReachability(),
     device_unreachable_since: unreachableSince === null ? null : new Date(unreachableSince).toISOString(),
-    deviceIds: getCachedDevices().map(({ DeviceID }) => DeviceID),
+    deviceIds: getDeviceIds(),
     agent_ip: getLocalIp(),
     hdhomerun: device
       ? {
@@ -59,6 +60,15 @@ export function buildPayload({ disk, tuners, build }: HeartbeatFacts) {
     relayHost: getAttachedRelayHost(),
     relayConfigured: configuredRelayHosts().length > 0,
   };
+}
+
+/**
+ * Returns the tuner devices about which the backend says who records from them. An agent that finds none, such as on a computer
+ * away from home, asks about the household's. Otherwise it would not hear that another agent records there.
+ */
+function getDeviceIds(): string[] {
+  const ids = getCachedDevices().map(({ DeviceID }) => DeviceID);
+  return ids.length > 0 ? ids : readLastKnownIds();
 }
 
 /** Returns the address at which players at home reach this agent, or undefined without a network. */
