@@ -45,7 +45,7 @@ import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './serv
 import { startPsipSampler, stopPsipSampler } from './services/guide/psipSampler.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
 import { refreshLibraryFoldersWithRetry } from './services/library/libraryFolders.js';
-import { startRecordingImport } from './services/library/libraryImporter.js';
+import { startRecordingImport, stopRecordingImport } from './services/library/libraryImporter.js';
 import { cancelScan, onScanStateChange } from './services/library/libraryScanner.js';
 import { startArtworkRefresh, stopArtworkRefresh } from './services/library/posters.js';
 import { startPurgeWorker, stopPurgeWorker } from './services/library/purgeWorker.js';
@@ -242,6 +242,7 @@ const QUIT_THEN: (() => void)[] = [
   stopHeartbeat,
   stopSignalPoller,
   stopPurgeWorker,
+  stopRecordingImport,
   stopSkipDetectionBackfill,
   stopSegmentDetection,
   stopFrameSweeps,

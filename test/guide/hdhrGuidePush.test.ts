@@ -197,6 +197,27 @@ test('fetches no guide for a new device without channels, and fetches it a minut
   expect(traffic().fetches).toBe(1);
 });
 
+test('pushes the guide a minute after the tuner lists other channels, also when that was while the agent was off', async () => {
+  const { getCachedLineup, setCachedLineup } = await import('../../src/services/tuners/deviceCache.js');
+  const lineup = getCachedLineup();
+  const [first, ...others] = lineup;
+  await signIn('ivan');
+  push.startHdhrGuidePush();
+  await push.guidePushSignedIn();
+  await nextAttempt();
+  vi.advanceTimersByTime(HOUR_MS);
+  setCachedLineup(lineup.map((row) => ({ ...row, SignalStrength: 50 }))); // read again, with another signal
+  expect(await nextAttempt()).toBeGreaterThan(18);
+  setCachedLineup(others);
+  expect(await nextAttempt()).toBe(1 / 60);
+  push.stopHdhrGuidePush();
+  setCachedLineup(first ? [{ ...first, GuideName: 'NEW' }, ...others] : []);
+  push.startHdhrGuidePush();
+  expect(await nextAttempt()).toBe(1 / 60);
+  expect(await nextAttempt()).toBeGreaterThan(19);
+  setCachedLineup(lineup);
+});
+
 test('retries once with a fresh DeviceAuth when the guide host refuses it, and never logs or reports it', async () => {
   const printed = (['log', 'warn', 'error'] as const).map((name) => vi.spyOn(console, name));
   await signIn('bob');

@@ -13,7 +13,7 @@ import {
 } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { resolveFfmpegBin } from '../../src/services/media/platform.js';
 import type { ImportContext } from '../../src/services/recording/recorder.js';
 import type { LibraryHousehold } from './libraryHousehold.js';
@@ -111,6 +111,21 @@ test('retries a failed import after a restart for the same account, and gives up
     expect(await importer.importRecording(refused)).toEqual({ ok: false, reason });
     expect(pending.pendingImports('ann')).toEqual([]);
   }
+});
+
+test('repeats a failed import while the tunnel stays connected', async () => {
+  const news = recorded('News');
+  appendFileSync(news.filePath, Buffer.alloc(1_048_576));
+  pending.noteRecordingStart({ ...news, account: 'ann' });
+  home.backend.setFault('POST /api/library/items', { status: 503 });
+  await importer.importRecording(news);
+  home.backend.setFault('POST /api/library/items', null);
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  importer.startRecordingImport();
+  onTestFinished(importer.stopRecordingImport);
+  vi.advanceTimersByTime(600_000);
+  await vi.waitFor(() => expect(items()).toMatchObject([{ title_raw: 'News' }]), 10_000);
 });
 
 test('queues the detection of commercials unless the user disabled it before or during the recording', async () => {

@@ -112,6 +112,20 @@ test('a later scan changes only the items of changed films', async () => {
     expect(after.get(name)?.id).toBe(before.get(name)?.id);
 });
 
+test('reports the films of a replaced computer as its own, so that it can delete them, but not the recordings', async () => {
+  for (const name of ['Film.mkv', 'Recording.mkv']) home.addFilm(`Films/${name}`);
+  await home.scan();
+  for (const item of listed().values()) item.origin_agent = 'the old computer';
+  Object.assign(listed().get('Films/Recording.mkv') ?? {}, { recording_id: 'news' });
+  expect(await home.scan()).toMatchObject({ created: 0, updated: 1 });
+  expect(await home.scan()).toMatchObject({ updated: 0 });
+  rmSync(films, { recursive: true });
+  mkdirSync(films);
+  home.addFilm('Films/New.mkv');
+  await home.scan();
+  expect([...listed().keys()]).toEqual(['Films/Recording.mkv', 'Films/New.mkv']);
+});
+
 test('does not add films whose folder is renamed during the scan until the next scan finds them', async () => {
   for (const name of ['Kept.mkv', 'Show/1.mkv', 'Show/2.mkv']) home.addFilm(`Films/${name}`);
   const { onScanStateChange } = await import('../../src/services/library/libraryScanner.js');

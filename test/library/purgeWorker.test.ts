@@ -136,6 +136,23 @@ test.each(['rec', 'lib'] as const)(
   },
 );
 
+test('deletes a film only when no player receives its file any more', async () => {
+  const film = file(join(recordings, 'film.mkv'));
+  const { sendToViewer } = await import('../../src/services/library/hlsCache.js');
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let end = () => {};
+  const sent = sendToViewer('lib', 'film', () => new Promise<void>((resolve) => (end = resolve)));
+  enqueue('film', film);
+  vi.advanceTimersByTime(600_000);
+  expect(await worker.runPurgeOnce()).toMatchObject({ skipped: 1 });
+  end();
+  await sent;
+  vi.advanceTimersByTime(100_000);
+  expect(await worker.runPurgeOnce()).toMatchObject({ confirmed: 1 });
+  expect(existsSync(film)).toBe(false);
+});
+
 test('does nothing when the account has no library, or the backend is away or sends nonsense', async () => {
   for (const fault of [{ status: 404 }, 'down', { body: { items: 'none' } }] as const) {
     backend.setFault('GET /api/library/purge-pending', fault);

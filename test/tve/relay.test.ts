@@ -1,9 +1,12 @@
 /** Tests the relay between ffmpeg and a network whose tokens expire. The test supplies the harvest results. */
-import { rmSync } from 'node:fs';
+import { execFile, execFileSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { programmeOf } from '../../src/services/recording/programmes.js';
@@ -36,6 +39,8 @@ let token: string;
 let refusal: number | null;
 let asked: IncomingMessage[];
 let mediaPlaylist: string;
+/** The folder whose files the site serves as segments, or null. */
+let segmentFolder: string | null;
 /** If true, the site compresses its responses although nobody asks for that. */
 let compresses: boolean;
 let now: number;
@@ -51,6 +56,7 @@ beforeEach(async () => {
   refusal = 403;
   asked = [];
   compresses = false;
+  segmentFolder = null;
   mediaPlaylist = '#EXTM3U\n#EXTINF:2,\nseg1.ts?t=TOKEN\n';
   site = createServer(serveSite);
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
@@ -88,6 +94,7 @@ function serveSite(req: IncomingMessage, res: ServerResponse): void {
     if (compresses) res.setHeader('content-encoding', 'gzip');
     return void res.end(compresses ? gzipSync(text) : text);
   }
+  if (segmentFolder !== null) return void res.end(readFileSync(join(segmentFolder, pathname)));
   const { range } = req.headers;
   if (range === undefined)
     return void res.writeHead(200, { 'content-type': 'video/mp2t' }).end('whole segment');
@@ -142,6 +149,27 @@ test('reads playlists that a cache sends compressed to everybody', async () => {
   compresses = true;
   await prepareNetwork('lake');
   expect(await playlist()).toMatchObject({ status: 200, text: expect.stringContaining('/r/') });
+});
+
+test('records a stream of fragmented MP4 readably when it begins with an advert that is encoded differently', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'segments-'));
+  segmentFolder = folder;
+  const encode = (name: string, size: string, startSec: number) => {
+    const picture = `-copyts -itsoffset ${startSec} -f lavfi -i testsrc2=s=${size}:r=25:d=2 -c:v libx264 -g 25`;
+    const hls = `-f hls -hls_time 1 -hls_segment_type fmp4 -hls_fmp4_init_filename ${name}.mp4 ${name}.m3u8`;
+    execFileSync('ffmpeg', `-v error ${picture} ${hls}`.split(' '), { cwd: folder });
+    const segments = [0, 1].map((index) => `#EXTINF:1,\n/${name}${index}.m4s?t=TOKEN\n`);
+    return `#EXT-X-DISCONTINUITY\n#EXT-X-MAP:URI="/${name}.mp4?t=TOKEN"\n${segments.join('')}`;
+  };
+  const parts = [encode('advert', '320x180', 0), encode('film', '640x360', 900)];
+  mediaPlaylist = `#EXTM3U\n#EXT-X-TARGETDURATION:1\n${parts.join('')}`;
+  const input = ['-v', 'error', '-live_start_index', '0', '-i', `${relay}/lake/master.m3u8`];
+  const recording = join(folder, 'recording.ts');
+  // ffmpeg only gets the last picture when another segment follows.
+  await promisify(execFile)('ffmpeg', [...input, '-c', 'copy', '-frames:v', '90', recording]);
+  const show = '-v error -show_entries frame=height -of csv=p=0'.split(' ');
+  const heights = execFileSync('ffprobe', [...show, recording]);
+  expect(heights.toString()).toMatch(/^(180\D+){50}(360\D+){40}$/);
 });
 
 test('answers 404 to requests without its secret or with an address that it has not signed', async () => {

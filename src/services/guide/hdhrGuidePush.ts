@@ -14,8 +14,9 @@ import type { JsonRecord } from '../../util/records.js';
 import { asRecord, errorText, numberOrNull, textOrNull } from '../../util/records.js';
 import { redact, registerSecret } from '../../util/redact.js';
 import { createStateFile } from '../../util/stateFile.js';
+import { onLineupRead, summaryOf } from '../tuners/deviceCache.js';
 import type { TunerDevice } from '../tuners/deviceClient.js';
-import { getPrimaryDevice, refreshPrimaryDeviceAuth } from '../tuners/deviceClient.js';
+import { getCachedLineup, getPrimaryDevice, refreshPrimaryDeviceAuth } from '../tuners/deviceClient.js';
 import { lacksChannels } from '../tuners/discovery.js';
 import type { GuideChannel } from './xmltvGuide.js';
 import { parseXmltv } from './xmltvGuide.js';
@@ -35,13 +36,22 @@ export interface GuidePushState {
 
 export type GuidePushOutcome =
   | { pushed: false; reason: string }
-  | { pushed: true; account: string | null; channels: number; programmes: number; results: JsonRecord[] };
+  | {
+      pushed: true;
+      account: string | null;
+      lineup: string;
+      channels: number;
+      programmes: number;
+      results: JsonRecord[];
+    };
 
 /** What the state file holds about the last successful push. */
 interface GuidePushMark {
   lastSuccessAt: number | null;
   /** The account that received the guide. */
   account?: string;
+  /** The summary of the lineup for which the guide was fetched. Earlier agents did not store it. */
+  lineup?: string;
 }
 
 const HOUR_MS = 3_600_000;
@@ -66,10 +76,11 @@ const OTHER_ACCOUNT = 'another account signed in during the push';
 const mark = createStateFile<GuidePushMark>({
   path: () => join(shell().lifecycle.userDataDir, 'hdhr-guide-state.json'),
   parse(content) {
-    const { lastSuccessAt, account } = asRecord(content);
+    const { lastSuccessAt, account, lineup } = asRecord(content);
     return {
       lastSuccessAt: typeof lastSuccessAt === 'number' ? lastSuccessAt : null,
       account: textOrNull(account) ?? undefined,
+      lineup: textOrNull(lineup) ?? undefined,
     };
   },
   onWriteError: (error) => console.warn('[hdhrGuidePush] could not persist last success', error),
@@ -96,6 +107,8 @@ const state: GuidePushState = {
   intervalMs: NOMINAL_INTERVAL_MS,
 };
 
+onLineupRead(pushForNewLineup);
+
 export function startHdhrGuidePush(): void {
   if (state.running) return;
   if (config.guideHost === '') {
@@ -108,6 +121,7 @@ export function startHdhrGuidePush(): void {
   state.lastSuccessAt = mark.load().lastSuccessAt;
   const minutes = Math.round(planAnew() / 60_000);
   console.log(`[hdhrGuidePush] started (XMLTV every 20–28 h; first fetch in ${minutes} min)`);
+  pushForNewLineup();
   // The account may have changed while no push was running, or the last run may have ended before it could fetch.
   void pushForOtherAccount(
     (account, served) => account !== null && served !== undefined && account !== served,
@@ -142,6 +156,19 @@ async function pushForOtherAccount(
   state.lastSuccessAt = null;
   schedule(INITIAL_DELAY_MS);
   console.log('[hdhrGuidePush] signed in as a different account — fetching its guide in 1 min');
+}
+
+/**
+ * Schedules a push in one minute if the tuner device lists other channels than at the last push, as after a scan or with a new
+ * device. Until then, nobody can plan recordings on the new channels.
+ */
+function pushForNewLineup(): void {
+  const { lineup } = mark.load();
+  const listed = getCachedLineup();
+  const isNew = lineup !== undefined && listed.length > 0 && lineup !== summaryOf(listed);
+  if (!state.running || inFlight || !isNew) return;
+  schedule(INITIAL_DELAY_MS);
+  console.log('[hdhrGuidePush] the tuner lists other channels — fetching their guide in 1 min');
 }
 
 export function getGuidePushState(): GuidePushState {
@@ -204,19 +231,21 @@ async function tick(startedIn: number): Promise<void> {
   else noteFailure(outcome.reason);
 }
 
-function noteSuccess({ account, channels, programmes, results }: GuidePushOutcome & { pushed: true }): void {
+function noteSuccess(outcome: GuidePushOutcome & { pushed: true }): void {
+  const { account, lineup, channels, programmes, results } = outcome;
   consecutiveFailures = 0;
   discoveryRetryMs = DISCOVERY_RETRY_MS;
   state.lastSuccessAt = Date.now();
   state.lastChannels = channels;
   state.lastSkipReason = null;
-  mark.save({ lastSuccessAt: state.lastSuccessAt, account: account ?? undefined });
+  mark.save({ lastSuccessAt: state.lastSuccessAt, account: account ?? undefined, lineup });
   const sum = (count: string) =>
     results.reduce((total, result) => total + (numberOrNull(result[count]) ?? 0), 0);
   console.log(
     `[hdhrGuidePush] pushed ${channels} channels / ${programmes} programmes in ${results.length} post(s) — written=${sum('programs_written')} removed=${sum('programs_removed')}`,
   );
   schedule(nextSuccessDelayMs());
+  pushForNewLineup(); // the channels may have changed during the push
 }
 
 function noteFailure(reason: string): void {
@@ -240,6 +269,7 @@ async function runGuidePushOnce(): Promise<GuidePushOutcome> {
   if (device === null) return skip(NO_DEVICE);
   if (lacksChannels()) return skip(NO_CHANNELS);
   if (!device.DeviceAuth) return skip('device has no DeviceAuth');
+  const lineup = summaryOf(getCachedLineup());
   let guide: GuideChannel[];
   try {
     const xml = await fetchWithRotation(device);
@@ -267,7 +297,7 @@ async function runGuidePushOnce(): Promise<GuidePushOutcome> {
   if (accountNow !== null && accountNow !== account) return skip(OTHER_ACCOUNT);
   if (failure !== null) return skip(failure);
   const programmes = guide.reduce((total, { Guide }) => total + Guide.length, 0);
-  return { pushed: true, account, channels: guide.length, programmes, results };
+  return { pushed: true, account, lineup, channels: guide.length, programmes, results };
 }
 
 /** Reports a failure to the backend, which shows it to the user. Returns the redacted reason that was sent. */

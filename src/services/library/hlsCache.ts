@@ -29,6 +29,7 @@ export {
   isBeingWatched,
   normalizeCaps,
   PROFILE_FILENAME,
+  sendToViewer,
 } from './hlsCache/renditions.js';
 export { startCacheSweeper, stopCacheSweeper, sweepCache } from './hlsCache/sweep.js';
 

@@ -5,6 +5,7 @@ import { getAccount } from '../../session/auth.js';
 import { failedStatus, failureMessage, isWorthRepeating } from '../../session/http.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord, errorCode, errorText, textOrNull } from '../../util/records.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { isDriveThere } from '../core/driveState.js';
 import { realpath, stat } from '../core/drives.js';
 import { readJournals } from '../core/journal.js';
@@ -55,6 +56,13 @@ type SkipDetection = (
   channelNumber: string,
 ) => unknown;
 
+const RETRY_INTERVAL_MS = 600_000;
+
+/** The backend can refuse an import for a moment while the tunnel stays connected. */
+const retries = createRepeatedTask(retryPendingImports, {
+  everyMs: RETRY_INTERVAL_MS,
+  failure: '[libraryImporter] retry unexpected throw',
+});
 /** The running imports, by recording id. The recorder and a retry after reconnecting can request the same import. */
 const running = new Map<string, Promise<ImportResult>>();
 let enqueueSkipDetection: SkipDetection | null = null;
@@ -80,6 +88,11 @@ export function startRecordingImport(): void {
     return loadImportedRecordings().map(({ recording_id, real_path }) => [recording_id, real_path]);
   });
   void followMovedRecordings(); // the household may have renamed some while the agent was off
+  retries.start();
+}
+
+export function stopRecordingImport(): void {
+  retries.stop();
 }
 
 /** Retries the imports that an outage, a quit or a crash prevented. */

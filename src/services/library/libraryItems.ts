@@ -2,6 +2,7 @@
 import { getApiClient } from '../../session/api.js';
 import type { JsonRecord } from '../../util/records.js';
 import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
+import { getAgentId } from '../core/userConfig.js';
 
 /** A span that players can skip, in seconds from the start of the file. */
 export interface ItemMarker {
@@ -41,6 +42,11 @@ export interface LibraryItemRow {
 
 /** The largest page that the backend sends. */
 const PAGE_SIZE = 200;
+
+/** Returns false if another computer of the household has reported the file. */
+export function isReportedHere({ origin_agent }: LibraryItemRow): boolean {
+  return origin_agent === undefined || origin_agent === getAgentId();
+}
 
 /** Fetches the items page by page. With `agentId`, only those of that device. Rejects when a request fails. */
 export async function* fetchItemPages(agentId?: string): AsyncGenerator<LibraryItemRow[]> {

@@ -11,7 +11,7 @@ import {
   resolveAgentId,
 } from './libraryFolders.js';
 import type { LibraryItemRow } from './libraryItems.js';
-import { fetchItemPages } from './libraryItems.js';
+import { fetchItemPages, isReportedHere } from './libraryItems.js';
 import { registerLocalItem } from './libraryMaps.js';
 import { acceptReplacedDrives, deleteAll, findDeleted } from './libraryScanner/deletion.js';
 import {
@@ -46,7 +46,10 @@ type ExistingItems = Map<string, LibraryItemRow>;
 
 export interface ScanPartition {
   toCreate: DiscoveredFile[];
-  /** Videos whose size has changed. */
+  /**
+   * Videos whose size has changed, and films that another computer has reported. It may have been replaced by this one, and an
+   * item's file is deleted only by the computer that has reported it.
+   */
   toUpdate: DiscoveredFile[];
   /** Videos without a known duration, for example because their drive was unplugged during an earlier scan. */
   toRetry: DiscoveredFile[];
@@ -198,9 +201,11 @@ export function partitionByExisting(
   const partition: ScanPartition = { toCreate: [], toUpdate: [], toRetry: [], unchanged: 0 };
   for (const file of discovered) {
     const row = existing.get(file.source_path);
+    const isFilm = row?.recording_id === undefined;
     if (row === undefined) partition.toCreate.push(file);
-    else if (row.size_bytes !== file.size_bytes) partition.toUpdate.push(file);
-    else if (row.duration_seconds === null && row.recording_id === undefined) partition.toRetry.push(file);
+    else if (row.size_bytes !== file.size_bytes || (isFilm && !isReportedHere(row)))
+      partition.toUpdate.push(file);
+    else if (isFilm && row.duration_seconds === null) partition.toRetry.push(file);
     else partition.unchanged += 1;
   }
   return partition;

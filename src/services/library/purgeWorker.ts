@@ -79,7 +79,7 @@ export async function runPurgeOnce(): Promise<PurgeCounts> {
     const isOurs = (owner: unknown, own: string | null) => !owner || owner === own;
     const ours = isOurs(item.agentId, agentId) && isOurs(item.originAgent, installId);
     const isDone = unconfirmed.has(item.id);
-    const purgeNow = () => purge(item.path, folders, findNames, lastInLibraryMs(item.id, earlier));
+    const purgeNow = () => purge(item, folders, findNames, lastInLibraryMs(item.id, earlier));
     const verdict = isDone ? 'confirmed' : ours ? await purgeNow() : 'skipped';
     counts[verdict] += 1;
     if (verdict === 'confirmed') confirmed.push(item.id);
@@ -128,7 +128,7 @@ function lastInLibraryMs(id: QueuedItem['id'], earlier: typeof lastQueue): numbe
 }
 
 async function purge(
-  path: string,
+  { id, path }: QueuedItem,
   folders: LibraryFolder[],
   findNames: FindNames,
   inLibraryMs: number,
@@ -136,8 +136,8 @@ async function purge(
   if (!(await isDriveThere(path))) return 'skipped'; // the file may still exist, so the entry stays in the queue
   if (!(await readImportedRecordings())) return 'skipped'; // the recording could not be forgotten
   // Without the file, the picture would stop. A later pass deletes it.
-  if (recordsOf(path).some((record) => isBeingWatched(record.recording_id) || isBeingWatched(record.item_id)))
-    return 'skipped';
+  const ids = [String(id), ...recordsOf(path).map((record) => record.recording_id)];
+  if (ids.some(isBeingWatched)) return 'skipped';
   let stats: Stats | null;
   try {
     stats = await ifThere(lstat(path));

@@ -4,6 +4,7 @@ import { bypassProxy } from './proxyBypass.js';
 
 let devices: readonly TunerDevice[] = [];
 let lineup: readonly LineupChannel[] = [];
+const lineupListeners: (() => void)[] = [];
 
 /** Returns the devices; the first one is the primary device. */
 export function getCachedDevices(): readonly TunerDevice[] {
@@ -26,6 +27,17 @@ export function getCachedLineup(): readonly LineupChannel[] {
 
 export function setCachedLineup(channels: readonly LineupChannel[]): void {
   lineup = channels;
+  for (const listener of lineupListeners) listener();
+}
+
+/** The listener is called whenever the primary device's lineup has been read. */
+export function onLineupRead(listener: () => void): void {
+  lineupListeners.push(listener);
+}
+
+/** Returns what a scan can change in a lineup. The rest, such as the signal, is different at each look. */
+export function summaryOf(channels: readonly LineupChannel[]): string {
+  return JSON.stringify(channels.map(({ GuideNumber, GuideName, DRM }) => [GuideNumber, GuideName, DRM]));
 }
 
 export function lineupRow(channelNumber: string): LineupChannel | undefined {

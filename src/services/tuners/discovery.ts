@@ -2,9 +2,15 @@
  * Runs the searches for tuners, keeps their results, and repeats them while a tuner is missing or not yet
  * registered with the backend.
  */
-import { getCachedDevices, getCachedLineup, getPrimaryDevice, setCachedDevices } from './deviceCache.js';
+import {
+  getCachedDevices,
+  getCachedLineup,
+  getPrimaryDevice,
+  setCachedDevices,
+  summaryOf,
+} from './deviceCache.js';
 import { acceptsStreams, getPrimarySilentSince } from './deviceClient.js';
-import type { LineupChannel, TunerDevice } from './devicePages.js';
+import type { TunerDevice } from './devicePages.js';
 import { readLineup } from './devicePages.js';
 import type { DiscoveryOptions, DiscoveryResult, DiscoveryStatus } from './discovery/run.js';
 import { discoverInner, findAnswering, findMissingDevice } from './discovery/run.js';
@@ -217,11 +223,6 @@ async function hasNewChannels(): Promise<boolean> {
   const listedBefore = changingChannels;
   changingChannels = listed === summaryOf(getCachedLineup()) ? null : listed;
   return changingChannels !== null && (lacksChannels() || listed === listedBefore);
-}
-
-/** Returns what a scan can change. The rest, such as the signal, is different at each look. */
-function summaryOf(lineup: readonly LineupChannel[]): string {
-  return JSON.stringify(lineup.map(({ GuideNumber, GuideName, DRM }) => [GuideNumber, GuideName, DRM]));
 }
 
 /** Returns by which methods a lost device is looked for, in addition to the broadcast. */

@@ -11,10 +11,13 @@ import { getActiveRecordings } from '../../recording/recorder.js';
 export const CACHE_KINDS = ['rec', 'lib'] as const;
 export type CacheKind = (typeof CACHE_KINDS)[number];
 
-/** A source converted for players with certain codecs, from a certain second on. */
-export interface Rendition {
+interface RenditionName {
   kind: CacheKind;
   cacheId: string;
+}
+
+/** A source converted for players with certain codecs, from a certain second on. */
+export interface Rendition extends RenditionName {
   dir: string;
 }
 
@@ -94,6 +97,19 @@ export function notePlaylistRequest(rendition: Rendition): void {
   utimes(join(rendition.dir, PROFILE_FILENAME), now / 1000, now / 1000).catch(() => {});
 }
 
+/** Sends the unchanged file of a recording or library item, which counts as being watched until then. */
+export async function sendToViewer(kind: CacheKind, id: string, send: () => Promise<void>): Promise<void> {
+  const note = () => noteRequest({ kind, cacheId: id });
+  const timer = setInterval(note, PLAYER_SILENCE_MS / 2).unref();
+  note();
+  try {
+    await send();
+  } finally {
+    clearInterval(timer);
+    note();
+  }
+}
+
 export function jobOf(rendition: Rendition): GenerationJob | undefined {
   return jobs.get(keyOf(rendition));
 }
@@ -121,7 +137,7 @@ export function isAbandoned(rendition: Rendition): boolean {
   return openedLater.length >= MAX_UNWATCHED;
 }
 
-/** Returns true while players request any rendition of this recording or library item. */
+/** Returns true while players request this recording or library item, as its file or as any rendition. */
 export function isBeingWatched(id: string): boolean {
   const isOfVideo = (key: string) =>
     CACHE_KINDS.some((kind) => key === `${kind}:${id}` || key.startsWith(`${kind}:${id}.`));
@@ -129,7 +145,7 @@ export function isBeingWatched(id: string): boolean {
 }
 
 /** Returns zeros if there was no request in this run. */
-export function requestTimes(rendition: Rendition): RequestTimes {
+export function requestTimes(rendition: RenditionName): RequestTimes {
   return requests.get(keyOf(rendition)) ?? { firstMs: 0, lastMs: 0 };
 }
 
@@ -146,13 +162,13 @@ export function isActiveRecording(id: string): boolean {
   return getActiveRecordings().some(({ recordingId }) => recordingId === id);
 }
 
-function noteRequest(rendition: Rendition): number {
+function noteRequest(rendition: RenditionName): number {
   const now = Date.now();
   const firstMs = requestTimes(rendition).firstMs || now;
   requests.set(keyOf(rendition), { firstMs, lastMs: now });
   return now;
 }
 
-function keyOf({ kind, cacheId }: Rendition): string {
+function keyOf({ kind, cacheId }: RenditionName): string {
   return `${kind}:${cacheId}`;
 }

@@ -5,9 +5,9 @@ import { failedStatus, failureMessage } from '../../../session/http.js';
 import { isInside } from '../../../util/isInside.js';
 import { forEachLimited } from '../../../util/limit.js';
 import { isDriveThere } from '../../core/driveState.js';
-import { getAgentId } from '../../core/userConfig.js';
 import type { LibraryFolder } from '../libraryFolders.js';
 import type { LibraryItemRow } from '../libraryItems.js';
+import { isReportedHere } from '../libraryItems.js';
 import { forgetMountPoint } from './mountPoints.js';
 import { sendWithBackoff } from './requests.js';
 import type { ScanAccount } from './skips.js';
@@ -32,13 +32,12 @@ export async function findDeleted(
   folders: readonly LibraryFolder[],
   { unread, inUse }: ScanAccount,
 ): Promise<LibraryItemRow[]> {
-  const installId = getAgentId();
-  const isMissing = ([path, { origin_agent }]: [string, LibraryItemRow]) =>
+  const isMissing = ([path, row]: [string, LibraryItemRow]) =>
     !discovered.has(path) &&
     !inUse.has(path) &&
     pathFallsUnderEnabledFolder(path, folders) &&
     !isAtOrBelow(path, unread) &&
-    (origin_agent === undefined || origin_agent === installId);
+    isReportedHere(row);
   const missing = [...existing].filter(isMissing);
   const present = new Set<string>();
   for (const folder of new Set(missing.map(([path]) => dirname(path))))

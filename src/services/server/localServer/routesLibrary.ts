@@ -13,6 +13,7 @@ import {
   getSegmentPath,
   normalizeCaps,
   PROFILE_FILENAME,
+  sendToViewer,
 } from '../../library/hlsCache.js';
 import { subtitleAsUtf8 } from '../../library/subtitleText.js';
 import { firstHeader } from '../../viewers/streamPath.js';
@@ -53,9 +54,10 @@ export const directPlay = guarded('direct play', async (request) => {
 
 /** Serves the unchanged file, for players that can play its container. */
 export const libraryFile = guarded('library direct handler', async ({ req, res, params }) => {
-  const path = await resolveLibraryItemPath(params[0] ?? '');
+  const [itemId = ''] = params;
+  const path = await resolveLibraryItemPath(itemId);
   if (path === null) notFound(res);
-  else await serveFileWithRange(req, res, path, contentTypeForPath(path));
+  else await sendToViewer('lib', itemId, () => serveFileWithRange(req, res, path, contentTypeForPath(path)));
 });
 
 export const librarySubtitle = guarded('library subtitle handler', async ({ res, params }) => {

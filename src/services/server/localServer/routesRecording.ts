@@ -1,7 +1,7 @@
 /** Serves recordings by their ids, even while they are being recorded. */
 import { isSafeMediaId } from '../../../util/mediaId.js';
 import { resolveRecordingsDir } from '../../core/paths.js';
-import { ensurePlaylist, getSegmentPath } from '../../library/hlsCache.js';
+import { ensurePlaylist, getSegmentPath, sendToViewer } from '../../library/hlsCache.js';
 import { findRecording } from '../../library/importedRecordings.js';
 import { getActiveRecordings } from '../../recording/recorder.js';
 import { json, notFound } from './answers.js';
@@ -41,7 +41,8 @@ export async function recordingFile({ req, res, params }: RouteRequest): Promise
   const [id, name = ''] = params;
   const isNamedById = isSafeMediaId(id) && name === `${id}.ts`;
   const file = isNamedById ? await findRecording(id) : containedPath(resolveRecordingsDir(), name);
-  return file === null ? notFound(res) : serveFileWithRange(req, res, file, SEGMENT_TYPE);
+  if (file === null) return notFound(res);
+  await sendToViewer('rec', id ?? '', () => serveFileWithRange(req, res, file, SEGMENT_TYPE));
 }
 
 /**

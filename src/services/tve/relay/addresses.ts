@@ -8,7 +8,7 @@ import { relay } from './state.js';
 
 const SIGNATURE_LENGTH = 22;
 /** ffmpeg only plays segments whose address ends in a known extension. It accepts this one for every format. */
-const EXTENSION = '?.ts';
+export const EXTENSION = '?.ts';
 
 export function relayPath(id: string, file: string): string {
   return `/tve/${relay.secret}/${id}/${file}`;

@@ -21,6 +21,11 @@ export interface RelayEntry {
   lastPlaylists: { video: string | null; audio: string | null };
   /** The last good media playlists before the newest harvest. ffmpeg may still load the segments that they name. */
   olderPlaylists: { video: string | null; audio: string | null };
+  /**
+   * The initialisation sections that the playlists have named, by the signature of their address. `data` is null until one is
+   * loaded.
+   */
+  initSections: Map<string, { token: string; data: Promise<Buffer> | null }>;
   /** The requests for media playlists in progress. */
   readings: { video: Promise<MediaReading> | null; audio: Promise<MediaReading> | null };
   /** True when the last request for the media playlist got no response. */
@@ -53,6 +58,7 @@ export function entryOf(id: string): RelayEntry {
     renditions: { video: null, audio: null },
     lastPlaylists: { video: null, audio: null },
     olderPlaylists: { video: null, audio: null },
+    initSections: new Map(),
     readings: { video: null, audio: null },
     isUnreachable: { video: false, audio: false },
     numbering: { video: null, audio: null },

@@ -11,6 +11,7 @@ import { timed } from '../tveSession.js';
 import { isSameSecret, relayPath, verifyResource } from './addresses.js';
 import type { MediaKind, RelayEntry } from './entries.js';
 import { entryOf } from './entries.js';
+import { asTransportStream, initSectionOf, sendConverted } from './fragments.js';
 import { harvestNetwork } from './harvests.js';
 import { readMedia } from './media.js';
 import { prepareNetwork } from './prepare.js';
@@ -28,7 +29,7 @@ const PASSED_HEADERS = ['content-type', 'content-length', 'content-range'] as co
 /** Answers 404 to every request without the secret. */
 export async function answer(req: IncomingMessage, res: ServerResponse): Promise<void> {
   if (req.method !== 'GET') return end(res, 405);
-  const [path = ''] = (req.url ?? '').split('?');
+  const [path = '', query = ''] = (req.url ?? '').split('?');
   const [, root, secret = '', id = '', file, token] = path.split('/');
   if (root !== 'tve' || relay.secret === '' || !isSameSecret(secret, relay.secret)) return end(res, 404);
   if (tveNetworkIdOf(id) !== id) return end(res, 404);
@@ -39,7 +40,7 @@ export async function answer(req: IncomingMessage, res: ServerResponse): Promise
   if (file === 'master.m3u8') return serveMaster(res, entry);
   if (file === 'video.m3u8') return serveMedia(deps, res, entry, 'video');
   if (file === 'audio.m3u8') return serveMedia(deps, res, entry, 'audio');
-  if (file === 'r' && token) return serveResource(deps, req, res, entry, token);
+  if (file === 'r' && token) return serveResource(deps, req, res, entry, token, query);
   end(res, 404);
 }
 
@@ -74,7 +75,7 @@ async function serveMedia(
   if (canWait && (await reading) === 'drm') return refuse(res, 403, DRM.detail);
   const playlist = entry.lastPlaylists[kind];
   if (playlist === null) end(res, 502);
-  else sendPlaylist(res, playlist);
+  else sendPlaylist(res, asTransportStream(entry, playlist));
 }
 
 async function serveResource(
@@ -83,6 +84,7 @@ async function serveResource(
   res: ServerResponse,
   entry: RelayEntry,
   token: string,
+  query: string,
 ): Promise<void> {
   const url = verifyResource(entry.id, token);
   if (url === null) return end(res, 404);
@@ -92,7 +94,9 @@ async function serveResource(
     return timed((signal) => deps.fetch(address, asked, signal));
   };
   let upstream: UpstreamResponse;
+  let initSection: Buffer | null;
   try {
+    initSection = await initSectionOf(deps, entry, query);
     upstream = await load(url);
     if (!isFound(upstream) && hasExpired(upstream, entry.lastGoodAt.video, deps.now())) {
       const renewal = renewAddress(deps, entry, url, `segment ${upstream.status}`);
@@ -110,6 +114,7 @@ async function serveResource(
     body.destroy();
     return end(res, status === 404 ? 404 : 502);
   }
+  if (initSection !== null) return sendConverted(res, initSection, body);
   const passed = PASSED_HEADERS.flatMap((name) => {
     const value = answered[name];
     return value === undefined ? [] : [[name, value] as const];
