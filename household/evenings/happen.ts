@@ -196,11 +196,13 @@ function programmeOf(home: Home, event: Event & { does: 'schedule' | 'recordNow'
     paddingMs,
     earliestMs: startMs - paddingMs,
     latestMs: endMs + paddingMs,
-    isChanged: false,
+    latestEndMs: endMs,
+    changeDueMs: Number.POSITIVE_INFINITY,
     askedMs: home.clock.now,
     cancelledMs: null,
     account: event.account ?? 'user',
     sentMs: null,
+    told: null,
     heardMs: null,
     unwantedMs: null,
     refusedMs: null,
@@ -216,7 +218,8 @@ function change(home: Home, event: Change, programme: Programme): void {
     home.noteObstacle('cancel', MIN);
     return;
   }
-  if (now > programme.endMs) return;
+  const { endMs } = programme;
+  if (now > endMs) return;
   switch (event.does) {
     case 'cancel':
     case 'stop':
@@ -233,18 +236,25 @@ function change(home: Home, event: Change, programme: Programme): void {
       if (programme.cancelledMs !== null || (event.does === 'move' && now > programme.startMs)) return;
       if (event.does === 'move') programme.startMs += event.by * MIN;
       programme.endMs += event.by * MIN;
-      noteChange(programme);
+      noteChange(
+        programme,
+        event.does === 'move'
+          ? Math.min(programme.earliestMs, programme.startMs - programme.paddingMs)
+          : endMs,
+      );
       break;
     case 'pad':
       programme.paddingMs = event.to * MIN;
-      noteChange(programme);
+      noteChange(programme, endMs);
   }
 }
 
-function noteChange(programme: Programme): void {
+/** The agent can record the programme as if it had never been changed if it hears of the change before `dueMs`. */
+function noteChange(programme: Programme, dueMs: number): void {
   const { startMs, endMs, paddingMs } = programme;
   programme.earliestMs = Math.min(programme.earliestMs, startMs - paddingMs);
   programme.latestMs = Math.max(programme.latestMs, endMs + paddingMs);
-  programme.isChanged = true;
+  programme.changeDueMs = Math.min(programme.changeDueMs, dueMs, endMs);
+  programme.latestEndMs = Math.max(programme.latestEndMs, endMs);
   programme.sentMs = null; // the agent does not know it yet
 }

@@ -112,6 +112,24 @@ export async function addUnknownTrack(film: string, path: string): Promise<strin
   return path;
 }
 
+/** Writes eight seconds of a broadcast that changes from 4:3 to 16:9 in the middle. Returns the path. */
+export async function widenPicture(path: string): Promise<string> {
+  const broadcast = await loadProgramme('sd');
+  const wide = broadcast.between(4, 8);
+  const isSequenceHeader = (at: number) => wide.readUInt32BE(at) === 0x1b3;
+  for (let at = 0; at < wide.length - 7; at += 1)
+    if (isSequenceHeader(at)) wide.writeUInt8(0x30 | (wide.readUInt8(at + 7) & 0x0f), at + 7);
+  writeFileSync(path, Buffer.concat([broadcast.between(0, 4), wide]));
+  return path;
+}
+
+/** Returns the different shapes of a video's pixels, in order, such as "10:11". */
+export async function shapesOf(path: string): Promise<string[]> {
+  const frames = ['-select_streams', 'v', '-show_entries', 'frame=sample_aspect_ratio', '-of', 'flat'];
+  const { stdout } = await run('ffprobe', ['-v', 'error', ...frames, path]);
+  return [...new Set([...stdout.matchAll(/"(.+)"/g)].map(([, ratio = '']) => ratio))];
+}
+
 /** Writes eight seconds of a broadcast, in the middle of which the reception is lost. Returns the path. */
 export async function loseReception(lostSec: number, soundCodec: string, path: string): Promise<string> {
   const broadcast = await loadProgramme('sd');

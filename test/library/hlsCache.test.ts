@@ -30,9 +30,11 @@ import {
   makeFilm,
   readFilm,
   readStarts,
+  shapesOf,
   soundSecondsOf,
   surroundThenStereo,
   turnFilm,
+  widenPicture,
 } from './films.js';
 
 const home = process.env.HOME ?? '';
@@ -259,6 +261,12 @@ test.each([
     expect(await soundSecondsOf(playlist.playlistPath)).toBeCloseTo(8 + lostSec, 0);
   },
 );
+
+test('the picture of a recording keeps its shape when the broadcast changes from 4:3 to 16:9', async () => {
+  const playlist = await play('wide', await widenPicture(join(films, 'wide.ts')));
+  await whole(playlist);
+  expect(await shapesOf(playlist.playlistPath)).toEqual(['10:11', '40:33']);
+});
 
 test('converts video with an odd width and height', async () => {
   const odd = await makeFilm(join(films, 'odd.mkv'), { video: 'mjpeg', size: '161x91', seconds: 2 });

@@ -1,6 +1,6 @@
 /** Tests the arguments of live streams with the real ffmpeg. */
 import { execFile } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -16,6 +16,7 @@ import { readPid, TS_PACKET } from '../../src/services/live/tsGop.js';
 import type { HwPipeline } from '../../src/services/media/hwPipeline.js';
 import { runMediaProcess } from '../../src/services/media/mediaProcess.js';
 import { resolveFfmpegBin, resolveFfprobeBin } from '../../src/services/media/platform.js';
+import { shapesOf, widenPicture } from '../library/films.js';
 
 const run = promisify(execFile);
 const ip = `127.1.${process.env.VITEST_POOL_ID}.1`;
@@ -89,6 +90,16 @@ test('no rendition of a ladder exceeds its maximum size', async () => {
   });
   const sizes = await produce(args, 2, [join(folder, 'stream_0.m3u8'), join(folder, 'stream_1.m3u8')]);
   expect(sizes).toEqual(['1280x720', '852x480']);
+});
+
+test('the live picture keeps its shape when the broadcast changes from 4:3 to 16:9', async () => {
+  const streamUrl = await widenPicture(join(folder, 'wide.ts'));
+  const playlist = join(folder, 'wide.m3u8');
+  const cadence = cadenceFor({ steadySec: 1, warmupStart: false, appending: false, ladder: false });
+  const output = { quality: 'auto', probe: 'long', cadence, windowSec: 600, playlist } as const;
+  await run(resolveFfmpegBin(), buildSingleArgs({ ...encode('2.2'), streamUrl, hw: null, ...output }));
+  appendFileSync(playlist, '#EXT-X-ENDLIST\n'); // without it, ffprobe waits for more
+  expect(await shapesOf(playlist)).toEqual(['10:11', '40:33']);
 });
 
 test('every segment has sound after the reception was lost for four seconds', async () => {

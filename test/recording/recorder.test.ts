@@ -231,6 +231,20 @@ test('stops a recording that is still being started, even before its id is known
   expect(await tunersOfRecordings()).toBe(0);
 });
 
+test('the time before a station comes on the air counts as missing, not as recorded', async () => {
+  home.box.faults.lostChannels = ['2.1'];
+  const id = await home.record({}, 3600);
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
+  vi.advanceTimersByTime(280_000);
+  home.box.faults.lostChannels = [];
+  const recording = await watchable();
+  await vi.waitFor(() => expect(recording.isFileMade).toBe(true));
+  await recorder.stopRecording(id);
+  vi.useRealTimers();
+  expect(row(id)?.report?.duration_sec).toBeLessThan(250);
+  expect(row(id)?.report?.partial_reason).toMatch(/the first ~\d+s are missing/);
+});
+
 test('reports a recording as partial when the computer slept during it', async () => {
   const { noteResume, noteSuspend } = await import('../../src/services/core/sleepJournal.js');
   await home.record();

@@ -1,29 +1,40 @@
 /** The backend of a simulated home: the household's schedule, and one row for every recording that was started. */
+import { isDeepStrictEqual } from 'node:util';
 import { asRecord } from '../../../src/util/records.js';
 import type { Send } from '../agent/httpLibrary.js';
 import type { Clock } from './clock.js';
 import { sourceOf } from './webChannels.js';
 
-export interface Programme {
+interface Times {
+  startMs: number;
+  endMs: number;
+  paddingMs: number;
+}
+
+export interface Programme extends Times {
   id: string;
   /** The account that has scheduled it. */
   account: string;
   title: string;
   channel: string;
-  startMs: number;
-  endMs: number;
-  paddingMs: number;
   /** The earliest start and the latest end that it has had, with padding. */
   earliestMs: number;
   latestMs: number;
-  /** True when its times or its padding were changed. */
-  isChanged: boolean;
+  /** The latest end that it has had, without padding. */
+  latestEndMs: number;
+  /**
+   * The agent must hear of the last change before this time. Otherwise, it cannot record the programme like one that was never
+   * changed. Infinite without a change.
+   */
+  changeDueMs: number;
   /** When the household asked for it. */
   askedMs: number;
   /** When the household cancelled it; null when it is still wanted. */
   cancelledMs: number | null;
   /** When the agent was first sent the schedule as it is now; null before that. */
   sentMs: number | null;
+  /** The times that the agent was last sent; null when it knows of no schedule. */
+  told: Times | null;
   /** When the agent first heard of the programme; null before that, and after a sign-out. */
   heardMs: number | null;
   /** When the agent could first know that the schedule is cancelled or the recording stopped. */
@@ -237,7 +248,6 @@ export class Backend {
 
   /** Returns a function that notes what the agent knows from the list. Call it when the list arrives. */
   #noteWhenHeard(listed: Programme[]): () => void {
-    const timesOf = ({ startMs, endMs, paddingMs }: Programme) => [startMs, endMs, paddingMs].join();
     const times = listed.map(timesOf);
     // A programme that is missing in the list need not be cancelled: it may be recorded in part, or the user may have just
     // asked for it. Then only the answer to a start tells the agent more.
@@ -252,7 +262,8 @@ export class Backend {
       for (const [index, programme] of listed.entries()) {
         programme.heardMs ??= now;
         this.#listed.add(programme);
-        if (timesOf(programme) === times[index]) programme.sentMs ??= now; // not changed since
+        programme.told = times[index] ?? null;
+        if (isDeepStrictEqual(timesOf(programme), programme.told)) programme.sentMs ??= now; // not changed since
       }
       for (const programme of cancelled) programme.unwantedMs ??= now;
     };
@@ -269,6 +280,10 @@ export class Backend {
 
 function accountOf(token: string): string {
   return JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64').toString()).sub;
+}
+
+export function timesOf({ startMs, endMs, paddingMs }: Programme): Times {
+  return { startMs, endMs, paddingMs };
 }
 
 export function scheduleOf({ id, title, channel, startMs, endMs, paddingMs }: Programme): object {

@@ -6,7 +6,7 @@ import { startProgram } from '../agent/program.js';
 import type { Reply } from '../viewers/request.js';
 import { sendRequest } from '../viewers/request.js';
 import type { Health, Programme } from './backend.js';
-import { Backend, scheduleOf } from './backend.js';
+import { Backend, scheduleOf, timesOf } from './backend.js';
 import { Capture } from './capture.js';
 import { Clock } from './clock.js';
 import { Disk, isOnDrive, RECORDINGS } from './disk.js';
@@ -352,7 +352,7 @@ export class Home {
     void this.agent?.signOutNow();
     // The agent forgets the account's schedule.
     for (const programme of this.backend.programmes)
-      Object.assign(programme, { heardMs: null, sentMs: null });
+      Object.assign(programme, { heardMs: null, sentMs: null, told: null });
   }
 
   signIn(account = 'user'): void {
@@ -396,6 +396,7 @@ export class Home {
     if (!this.isReachable) return;
     programme.sentMs = this.clock.now;
     programme.heardMs ??= this.clock.now;
+    programme.told = timesOf(programme);
     this.agent?.receive({ type: 'recording:start', schedule: scheduleOf(programme) });
   }
 

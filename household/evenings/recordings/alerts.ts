@@ -1,8 +1,8 @@
 /** Compares what the household was told on an evening with what has happened. */
 import { BEGIN_MS, MIN } from '../evening.js';
 import type { Home } from '../home/home.js';
-import type { Complain, Result } from './results.js';
-import { busyTuners, INTERRUPTION_PAUSE_MS, RECOVERY_MS, timeOf } from './results.js';
+import type { Complain, Result, Span } from './results.js';
+import { busyTuners, covered, INTERRUPTION_PAUSE_MS, isChangedLate, RECOVERY_MS, timeOf } from './results.js';
 
 /** An entry of the inbox, or what was shown on the screen. */
 interface Alert {
@@ -37,25 +37,37 @@ const CAUSES: [RegExp, string[]][] = [
   [/was asleep/, ['asleep']],
   [/wasn’t running|was closed/, ['agent off']],
   [/was signed out/, ['signOut', 'backend']],
+  [/was stopped before/, ['cancel']],
 ];
-/** What can interrupt a recording. An alert that says so is false when none of it has happened. */
+/** What can interrupt a recording. All other reasons are false when none of it has happened. */
 const INTERRUPTIONS = [...CAUSES.flatMap(([, causes]) => causes), 'crash', 'anotherRecorder', 'wrongClock'];
+
+/** What must have happened when the household is warned before a programme. Tuners can also be busy. */
+const WARNINGS: Record<string, string[]> = {
+  NO_TUNER_AVAILABLE: ['boxOff', 'mute'],
+  DEVICE_UNREACHABLE: ['boxOff', 'mute'],
+  RECORDINGS_VOLUME_ABSENT: ['pullDrive', 'silentDrive'],
+  INSUFFICIENT_DISK_SPACE: ['fillDrive', 'lowSpace'],
+};
 
 /** The household reads one true sentence about each loss, and none when there is no loss. */
 export function checkAlerts(home: Home, result: Result, complain: Complain): void {
   const { programme, fromMs, files, ownLostMs, unnoticedMs } = result;
-  const { title, startMs, endMs, askedMs, heardMs, sentMs, cancelledMs, isChanged, unwantedMs, account } =
-    programme;
+  const { title, startMs, endMs, askedMs, heardMs, sentMs, cancelledMs, unwantedMs, account } = programme;
   if (home.agent === null || account !== home.signedInAs) return; // nobody can read anything
+  const isLate = isChangedLate(programme);
   const isAboutLoss = (one: Alert) =>
     LOSS.test(one.title) && one.title.includes(`“${title}”`) && one.atMs >= askedMs;
   const alerts = home.agent.getInbox().filter(isAboutLoss);
   for (const alert of alerts) checkReason(home, result, alert, complain);
-  if (!isChanged) checkBanners(home, result, home.banners.filter(isAboutLoss), complain);
-  if (!isChanged && alerts.length > 1) complain('two alerts', alerts.map((one) => one.title).join());
+  if (!isLate) checkBanners(home, result, home.banners.filter(isAboutLoss), complain);
+  if (!isLate && alerts.length > 1) complain('two alerts', alerts.map((one) => one.title).join());
 
+  const isCancelled = cancelledMs !== null && unwantedMs !== null && unwantedMs < startMs && !isLate;
+  if (isCancelled && home.banners.some((one) => isAboutLoss(one) && one.atMs > unwantedMs + BURST_MS))
+    complain('told of a cancelled programme', timeOf(unwantedMs));
   if (cancelledMs !== null || unwantedMs !== null) return;
-  if (!isChanged) for (const alert of alerts) checkNumbers(result, alert, complain);
+  if (!isLate) for (const alert of alerts) checkNumbers(result, alert, complain);
   // If the agent was off until the end, and its programme has left the list, it may have been cancelled or recorded elsewhere.
   const isDoubtful =
     files.length === 0 && home.had(endMs, endMs, 'agent off') && !home.backend.lists(programme);
@@ -66,12 +78,30 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
     complain('untold', `${ownLostMs / MIN} of ${(endMs - fromMs) / MIN} min, ${files.length} files`);
 }
 
-function checkReason(home: Home, { programme }: Result, alert: Alert, complain: Complain): void {
-  const isVague = alert.body.includes('Something interrupted it');
-  if (isVague && programme.isChanged) return; // the guide may have moved it to a time that had begun
-  const causes = isVague ? INTERRUPTIONS : CAUSES.find(([pattern]) => pattern.test(alert.body))?.[1];
-  if (causes && !home.had(programme.earliestMs - 10 * MIN, programme.latestMs, ...causes))
+/** The reason that the household reads has cost a part of what is missing. */
+function checkReason(home: Home, result: Result, alert: Alert, complain: Complain): void {
+  const { programme, supposedFromMs, files } = result;
+  const isLate = isChangedLate(programme);
+  const causes = CAUSES.find(([pattern]) => pattern.test(alert.body))?.[1] ?? INTERRUPTIONS;
+  if (causes === INTERRUPTIONS && isLate) return; // the guide may have moved it to a time that had begun
+  const fromMs = isLate ? programme.earliestMs : supposedFromMs;
+  const toMs = isLate ? programme.latestMs : programme.endMs;
+  const troubles = /every tuner was/i.test(alert.body)
+    ? timesWithoutTuner(home, fromMs, toMs)
+    : home.obstacles.filter(({ what }) => causes.includes(what));
+  // After a stop, which the agent may hear late, nothing more is recorded.
+  const lastsMs = causes.includes('cancel') ? Number.POSITIVE_INFINITY : RECOVERY_MS;
+  const explained = troubles.map((one) => ({ fromMs: one.fromMs, toMs: one.toMs + lastsMs }));
+  if (covered([...files, ...explained], fromMs, toMs) === covered(files, fromMs, toMs))
     complain('false reason', textOf(alert));
+}
+
+function timesWithoutTuner(home: Home, fromMs: number, toMs: number): Span[] {
+  const looks = Array.from(
+    { length: Math.ceil((toMs - fromMs) / BURST_MS) },
+    (_, at) => fromMs + at * BURST_MS,
+  );
+  return looks.filter((ms) => !hadFreeTuner(home, ms)).map((ms) => ({ fromMs: ms, toMs: ms + BURST_MS }));
 }
 
 function checkNumbers(result: Result, alert: Alert, complain: Complain): void {
@@ -121,11 +151,10 @@ function checkBanners(home: Home, result: Result, banners: Alert[], complain: Co
 /** Before a programme, the household is only warned of a lack of tuners when that is so. */
 export function checkWarnings(home: Home, complain: Complain): void {
   for (const { title, code, atMs } of home.backend.warnings) {
-    const isTrue = home.obstacles.some(
-      (one) => !['cancel', 'backend'].includes(one.what) && one.fromMs < atMs && one.toMs > atMs - 2 * MIN,
-    );
-    if (code === 'NO_TUNER_AVAILABLE' && !isTrue && hadFreeTuner(home, atMs))
-      complain('warned for nothing', `${title} at ${timeOf(atMs)}`);
+    const causes = WARNINGS[String(code)];
+    const isTrue = causes === undefined || home.had(atMs - 2 * MIN, atMs, ...causes);
+    if (!isTrue && !(code === 'NO_TUNER_AVAILABLE' && !hadFreeTuner(home, atMs)))
+      complain('warned for nothing', `${title} at ${timeOf(atMs)}: ${code}`);
   }
 }
 

@@ -45,15 +45,19 @@ export function watchChances(home: Home): ReadonlyMap<Programme, Chances> {
 }
 
 function isDue(programme: Programme, now: number, isSaved: boolean): boolean {
-  const { startMs, endMs, paddingMs, cancelledMs, unwantedMs } = programme;
-  if (cancelledMs !== null || unwantedMs !== null || now < startMs - paddingMs) return false;
-  return now < endMs || (isSaved && endMs + paddingMs - now >= LEAST_PADDING_MS);
+  const { cancelledMs, unwantedMs, told } = programme;
+  if (cancelledMs !== null || unwantedMs !== null || told === null) return false;
+  // Until the agent hears of a change, it can only know the old times.
+  return [programme, told].every(({ startMs, endMs, paddingMs }) => {
+    const isLongPadding = isSaved && endMs + paddingMs - now >= LEAST_PADDING_MS;
+    return now >= startMs - paddingMs && (now < endMs || isLongPadding);
+  });
 }
 
 function isHindered(home: Home, programme: Programme): boolean {
-  const { clock, disk, box, obstacles, interruptions } = home;
-  const { channel, sentMs, account } = programme;
-  if (sentMs === null || account !== home.signedInAs || disk.freeBytes() < NEEDED_BYTES) return true;
+  const { clock, disk, box, obstacles } = home;
+  const { channel, told, account } = programme;
+  if (told === null || account !== home.signedInAs || disk.freeBytes() < NEEDED_BYTES) return true;
   const isWeb = WEB_CHANNELS.includes(channel);
   const harmless = isWeb ? HARMLESS_FOR_WEB : HARMLESS;
   const isInTheWay = (one: Obstacle) =>
@@ -64,19 +68,27 @@ function isHindered(home: Home, programme: Programme): boolean {
   if (obstacles.some(isInTheWay)) return true;
   if (isWeb || isRecorded(home, programme)) return false;
   if (clock.now >= programme.endMs && areTunersNeeded(home)) return true;
-  const isViewerSpared = clock.now - (interruptions.at(-1)?.atMs ?? 0) < INTERRUPTION_PAUSE_MS;
   if (box.free() > 0) return false;
-  return isViewerSpared || !(home.hasTunerForRecording() || hasTunerInPadding(home, programme));
+  const hasTuner = home.hasTunerForRecording() || hasTunerInPadding(home, programme);
+  return !hasTuner || isViewerSpared(home, programme);
+}
+
+/** Returns true when a viewer has recently given way in vain, perhaps to this programme. */
+function isViewerSpared(home: Home, programme: Programme): boolean {
+  const begun = savedFiles(home, programme);
+  return home.interruptions.some(
+    ({ atMs }) =>
+      atMs > Math.max(home.clock.now - INTERRUPTION_PAUSE_MS, programme.earliestMs) &&
+      !begun.some(({ fromMs }) => fromMs > atMs - 5000 && fromMs < atMs + 30_000),
+  );
 }
 
 /** Returns true when the programme has begun, and another one keeps its tuner only for short end padding. */
 function hasTunerInPadding(home: Home, { startMs }: Programme): boolean {
   const { now } = home.clock;
   const isInPadding = (one: Programme) =>
-    one.endMs <= now &&
-    !one.isChanged && // if the guide shortens a programme, its recording keeps the later end
-    one.sentMs !== null &&
-    one.paddingMs < LEAST_PADDING_MS &&
+    one.latestEndMs <= now && // if the guide shortens a programme, its recording keeps the later end
+    (one.told?.paddingMs ?? LEAST_PADDING_MS) < LEAST_PADDING_MS &&
     !WEB_CHANNELS.includes(one.channel) &&
     savedFiles(home, one).some(({ isRunning }) => isRunning);
   return startMs <= now && home.backend.programmes.some(isInPadding);

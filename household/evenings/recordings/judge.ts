@@ -61,15 +61,19 @@ function checkMinutes(home: Home, result: Result, moments: number[], complain: C
 
 /** Nothing is recorded outside the programme's time, or once the agent can know that nobody wants it. */
 function checkUnwanted(home: Home, { programme, files, rows }: Result, complain: Complain): void {
-  const { unwantedMs, refusedMs, cancelledMs, startMs, paddingMs, earliestMs, latestMs, account } = programme;
+  const { unwantedMs, refusedMs, cancelledMs, startMs, paddingMs, earliestMs, latestMs, sentMs, account } =
+    programme;
   // Somebody stopped the recording at the programme's old time, and may still want to have it at the new time.
   const isStopOfOldTime = earliestMs < startMs - paddingMs && (unwantedMs ?? startMs) < startMs - paddingMs;
+  // Once the agent knows of a change, it records nothing at the old time.
+  const isOldTimePast = earliestMs < (sentMs ?? latestMs);
+  const dueMs = isOldTimePast ? earliestMs : startMs - paddingMs;
   for (const { fromMs, toMs } of files) {
     const times = `recorded from ${timeOf(fromMs)} to ${timeOf(toMs)}`;
     // If the user asks at the very end, a minute is recorded. If the computer is away then, a recording ends late.
     const isLate =
       toMs > latestMs + 1.5 * MIN && !home.had(latestMs, toMs, 'agent off', 'asleep', 'silentDrive');
-    if (isLate || fromMs < earliestMs - 10 * SEC) complain('recorded outside its time', times);
+    if (isLate || fromMs < dueMs - 10 * SEC) complain('recorded outside its time', times);
     const isSignedOut = home.obstacles.some(
       (one) => one.what === 'signOut' && one.fromMs + 10 * SEC < fromMs && fromMs < one.toMs,
     );
@@ -96,8 +100,10 @@ function checkUnwanted(home: Home, { programme, files, rows }: Result, complain:
 function checkRows(home: Home, { programme, files, rows }: Result, complain: Complain): void {
   const own = rows.filter(({ by }) => by === 'this');
   // The backend doesn't say whose row it is. After an outage, the agent can take that of another one for its own.
-  const wasAway = home.obstacles.some(({ what }) => what === 'backend');
-  if (own.length < rows.length && wasAway) return;
+  const isMistaken = rows.some(
+    ({ by, startedMs, endedMs }) => by === 'another' && home.had(startedMs, endedMs ?? startedMs, 'backend'),
+  );
+  if (isMistaken) return;
   for (const { id, status, report, by } of rows) {
     if (by === 'another' && report.recording_id !== undefined) complain('ended for another agent', id);
     if (by === 'this' && status === 'recording') complain('open row', id);
@@ -180,8 +186,10 @@ function checkInterruptions(home: Home, complain: Complain): void {
     if (due.some((programme) => isClockWrong(home, programme))) continue;
     // After an outage, the agent hears only at the next poll that a programme was cancelled.
     const isDisturbed = home.obstacles.some(
-      ({ what, fromMs, toMs }) =>
-        fromMs < atMs + 30 * SEC && toMs > atMs - (what === 'backend' ? 70 : 10) * SEC,
+      ({ what, channel, fromMs, toMs }) =>
+        (channel === undefined || due.some((one) => one.channel === channel)) &&
+        fromMs < atMs + 30 * SEC &&
+        toMs > atMs - (what === 'backend' ? 70 : 10) * SEC,
     );
     const mayComeSooner = home.had(atMs - 10 * MIN, atMs, ...NEW_CHANCES);
     const recent = vain.filter((one) => one.atMs <= atMs && one.atMs > atMs - 9.5 * MIN);

@@ -34,6 +34,11 @@ export interface Result {
   unnoticedMs: number;
 }
 
+/** Returns true when the agent has heard of a change too late to record the programme as if it had never been changed. */
+export function isChangedLate({ changeDueMs, sentMs }: Programme): boolean {
+  return changeDueMs < (sentMs ?? Number.POSITIVE_INFINITY);
+}
+
 export type Complain = (what: string, detail: string) => void;
 
 /** After a trouble is over, the recording may need the next poll, a silent backend's patience and a tuner. */
@@ -138,9 +143,11 @@ export function isClockWrong({ obstacles }: Home, { earliestMs, latestMs }: Prog
   });
 }
 
-function unnoticedTime({ obstacles }: Home, { channel, earliestMs }: Programme): number {
+function unnoticedTime({ obstacles }: Home, { channel, earliestMs, latestMs }: Programme): number {
   // A stream from the web can stand still for two minutes. For a silent drive, ffmpeg first keeps its output in memory.
-  const silences = obstacles.filter(({ what, toMs }) => what === 'silentDrive' && toMs > earliestMs);
+  const silences = obstacles.filter(
+    ({ what, fromMs, toMs }) => what === 'silentDrive' && fromMs < latestMs && toMs > earliestMs,
+  );
   // If somebody also pulls out the silent drive, the agent can no longer see that nothing is written there.
   const pulls = obstacles.filter(
     ({ what, fromMs }) =>

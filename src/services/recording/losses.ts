@@ -192,8 +192,8 @@ function isUnsettled({ attempts, problem }: Programme, isActive: boolean): boole
 /** Returns since when the programme should have been recorded. */
 function dueSinceMs({ schedule, knownSinceMs, unheardSinceMs }: Programme, saved: Span[]): number {
   const { startMs } = effectiveWindow(schedule);
-  // The household may have asked for it at any time since the agent was away.
-  if (unheardSinceMs !== null) return Math.max(startMs, unheardSinceMs);
+  // The household may have asked for it at any time since the agent was away. The agent may have run a little longer than it noted.
+  if (unheardSinceMs !== null) return Math.max(startMs, unheardSinceMs + LATE_START_MS);
   const firstMs = saved.find(({ toMs }) => toMs > knownSinceMs)?.fromMs ?? Number.POSITIVE_INFINITY;
   return Math.max(startMs, knownSinceMs, Math.min(knownSinceMs + LATE_START_MS, firstMs));
 }

@@ -7,7 +7,7 @@ import { appHome } from '../../config.js';
 import { isSignedInAs, knownAccount } from '../../session/auth.js';
 import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
-import { getBlindIntervals } from '../core/sleepJournal.js';
+import { blindDuring, getBlindIntervals } from '../core/sleepJournal.js';
 import type { LossAlert } from '../notifications/raisers.js';
 import { isLossTold, withdrawLoss } from '../notifications/raisers.js';
 import { getPrimaryDevice } from '../tuners/deviceClient.js';
@@ -357,10 +357,12 @@ function hasHistory({ wish, attempts, toldLoss }: Programme): boolean {
 function parseRecords(content: unknown): Records {
   const { version, listedAtMs, programmes } = asRecord(content);
   const parsed = (Array.isArray(programmes) ? programmes : []).map(parseProgramme);
-  // Only the backend knows whether another agent has recorded them. They wait for its first list.
+  // Only the backend knows whether another agent has recorded what ended while this one was off. It waits for the first list.
   for (const programme of parsed) {
+    const { endMs } = effectiveWindow(programme.schedule);
+    const endedWhileOff = !isOn(programme) && blindDuring(endMs - LAST_MINUTE_MS, endMs) !== null;
     const isLeftToAnother = programme.byAnother.some(({ toMs }) => toMs === null);
-    if (!hasHistory(programme) && (!isOn(programme) || isLeftToAnother)) programme.wish = 'cancelled';
+    if (!hasHistory(programme) && (endedWhileOff || isLeftToAnother)) programme.wish = 'cancelled';
   }
   return {
     programmes: parsed,

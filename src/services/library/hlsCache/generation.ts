@@ -251,7 +251,8 @@ function buildCodecArgs(copy: CopyDecision, { audioChannels, isAudioLate }: Sour
     ? ['-c:v', 'copy']
     : [
         ...encodeVideoArgs(FIT_INTO_HD, 21),
-        ...['-bsf:v', 'dump_extra', '-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
+        // Players can start at every segment, and see there when a recording changes between 4:3 and 16:9.
+        ...['-x264-params', 'repeat-headers=1', '-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
       ];
   const filter = `${FILL_LOST_SOUND}${isAudioLate ? ':first_pts=0' : ''},${withAacLayout(LOUDNORM_FILTER)}`;
   const audio = copy.audio

@@ -22,7 +22,11 @@ const OPENING = [
   ...['-nostdin', '-hide_banner', '-loglevel', 'error', '-progress', 'pipe:1'],
   ...['-rw_timeout', INPUT_RW_TIMEOUT_US],
 ];
-const SOFTWARE_SPEED = ['-preset', 'ultrafast', '-tune', 'zerolatency'];
+const X264_OPTIONS = [
+  ...['-preset', 'ultrafast', '-tune', 'zerolatency'],
+  // Every segment says how wide its pixels are. Broadcasts change between 4:3 and 16:9, also within a programme.
+  ...['-x264-params', 'repeat-headers=1'],
+];
 /**
  * A restarted encoder continues the playlist in its folder, and stopping never marks a playlist as finished.
  */
@@ -54,7 +58,7 @@ export function buildSingleArgs(input: SingleInput): string[] {
   const profile = QUALITY_PROFILES[input.quality];
   const encoder = hw
     ? ['-c:v', hw.encoder, '-b:v', profile.bitrate]
-    : ['-c:v', 'libx264', ...SOFTWARE_SPEED, '-crf', String(profile.crf)];
+    : ['-c:v', 'libx264', ...X264_OPTIONS, '-crf', String(profile.crf)];
   return [
     ...OPENING,
     ...probeArgs(input.probe),
@@ -92,7 +96,7 @@ export function buildLadderArgs(input: LadderInput): string[] {
     ...['-filter_complex', buildLadderFilter(rungs, hw, audioFilter(input))],
     ...rungs.flatMap((_, i) => ['-map', `[v${i}]`, '-map', `[a${i}]`]),
     ...rungs.flatMap((quality, i) => rungEncoder(QUALITY_PROFILES[quality], i, hw)),
-    ...(hw ? [] : [...SOFTWARE_SPEED, '-pix_fmt', 'yuv420p']),
+    ...(hw ? [] : [...X264_OPTIONS, '-pix_fmt', 'yuv420p']),
     ...audioOutput(input),
     // By default the encoder places a keyframe, and so the end of a segment, only every 8 s.
     ...keyframeArgs(uniformCadence(segmentSec)),

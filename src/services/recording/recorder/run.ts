@@ -26,6 +26,8 @@ import { waitForTuner } from './waiting.js';
 
 const FLAT_LINK_DELAY_MS = 1500;
 const GROWTH_CHECK_MS = 20_000;
+/** ffmpeg analyses up to seven seconds of a stream before it makes the file, and then writes them there. */
+const ANALYSIS_MS = 10_000;
 /** How long a capture may continue after its first deadline: two hours of overtime and a margin. */
 const OVERTIME_HARD_CAP_MS = 7_800_000;
 
@@ -100,6 +102,7 @@ async function followCapture(recording: ActiveRecording, firstExit: Promise<Capt
       await rm(recording.filePath, { force: true }); // ffmpeg does not overwrite files
       if (!activeRecordings.has(recording)) return;
       recording.attempt.begunAtMs = Date.now(); // nothing was recorded before, and the computer may have slept
+      recording.startedAtMonotonicMs = performance.now();
       const next = spawnCapture(recording, recording.streamUrl);
       recording.process = next.process;
       exit = await next.exit;
@@ -133,6 +136,10 @@ function watchFile(recording: ActiveRecording, bytesBefore = -1): void {
     if (!isFileMade && size >= 0) {
       recording.isFileMade = true;
       recording.isRefused = false;
+      // A station that is off the air may still send its tables. ffmpeg then waits for the picture, and records nothing.
+      const waitedMs = performance.now() - recording.startedAtMonotonicMs;
+      recording.attempt.begunAtMs += Math.max(0, waitedMs - ANALYSIS_MS);
+      recording.stalledMs = 0;
       emit('received', recording.recordingId);
       recording.programme.waiting = null; // only now is it clear that the device has a tuner
       // A recording has a tuner now, so the viewer who last gave way did not do so in vain.

@@ -36,7 +36,7 @@ export interface ActiveRecording {
   /** Null for a playlist or provider channel. */
   tunerUse: TunerUse | null;
   startedAt: Date;
-  /** The same by `performance.now()`, which does not change when the clock is set. */
+  /** When the current ffmpeg started, by `performance.now()`, which does not change when the clock is set. */
   startedAtMonotonicMs: number;
   /**
    * The programme's end with padding, when the capture is stopped. Overtime moves it, but never past the attempt's
