@@ -15,7 +15,7 @@ import {
 } from '../tuners/deviceClient.js';
 import { followChannels } from '../tuners/discovery.js';
 import { canFreeTunerForRecording } from '../tuners/tunerUse.js';
-import { findProgramme, saveProgrammes } from './programmes.js';
+import { findProgramme, isLeftToOtherAgent, saveProgrammes } from './programmes.js';
 import { isStartingOrRecording, isTunerExpected } from './recorder.js';
 import type { Schedule } from './schedule.js';
 import { resolveStreamUrl, scheduleConsumesTuner } from './streamSource.js';
@@ -46,6 +46,7 @@ export function warmTveForSchedule(schedule: Schedule): Promise<PreflightFailure
 }
 
 export async function runPreFlight(schedule: Schedule): Promise<void> {
+  if (isLeftToOtherAgent(schedule)) return; // for that agent, none of the problems here matters
   const { id, title, channelNumber } = schedule;
   console.log(`[scheduler] Pre-flight for "${title}" (${id})`);
   if (scheduleConsumesTuner(schedule)) void followChannels();
