@@ -46,7 +46,6 @@ export function warmTveForSchedule(schedule: Schedule): Promise<PreflightFailure
 }
 
 export async function runPreFlight(schedule: Schedule): Promise<void> {
-  if (isLeftToOtherAgent(schedule)) return; // for that agent, none of the problems here matters
   const { id, title, channelNumber } = schedule;
   console.log(`[scheduler] Pre-flight for "${title}" (${id})`);
   if (scheduleConsumesTuner(schedule)) void followChannels();
@@ -58,6 +57,7 @@ export async function runPreFlight(schedule: Schedule): Promise<void> {
     await delay(RETRY_DELAY_MS, undefined, { ref: false });
     failure = await checkPreFlight(schedule);
   }
+  if (isLeftToOtherAgent(schedule)) return; // a problem of this computer does not matter to that one
   if (failure === null) {
     console.log(`[scheduler] Pre-flight OK for "${title}"`);
     noteWarning(id, null);
