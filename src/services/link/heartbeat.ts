@@ -19,7 +19,7 @@ import {
   getTunerStatuses,
   isDeviceReachable,
 } from '../tuners/deviceClient.js';
-import { followPrimaryDevice, lacksChannels } from '../tuners/discovery.js';
+import { followPrimaryDevice, getDiscoveryState, lacksChannels } from '../tuners/discovery.js';
 import { getBuildIdentity, warnIfStale } from '../uptime/buildIdentity.js';
 import { guardDisk } from './heartbeat/diskGuard.js';
 import type { DiskInfo } from './heartbeat/diskInfo.js';
@@ -161,8 +161,9 @@ async function checkPrimaryDevice(): Promise<void> {
  */
 function leaveDevicesToOthers(): void {
   const nowMs = Date.now();
-  const unreachableMs = nowMs - (getDeviceUnreachableSince() ?? nowMs);
-  if (getPrimaryDevice() !== null && unreachableMs < DEVICE_RESTART_MS) return;
+  const { noTunerSinceMs, blockedSinceMs } = getDiscoveryState();
+  const sinceMs = getPrimaryDevice() ? getDeviceUnreachableSince() : (noTunerSinceMs ?? blockedSinceMs);
+  if (sinceMs === null || nowMs - sinceMs < DEVICE_RESTART_MS) return;
   if (getActiveRecordings().some(({ tunerUse }) => tunerUse !== null)) return; // only its status page does not answer
   if (ownedDeviceIds().length === 0 || Math.abs(nowMs - releasedAtMs) < RELEASE_PAUSE_MS) return;
   releasedAtMs = nowMs;
