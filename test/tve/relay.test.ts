@@ -41,6 +41,8 @@ let asked: IncomingMessage[];
 let mediaPlaylist: string;
 /** The folder whose files the site serves as segments, or null. */
 let segmentFolder: string | null;
+/** How long a segment takes to load. */
+let loadMs: number;
 /** If true, the site compresses its responses although nobody asks for that. */
 let compresses: boolean;
 let now: number;
@@ -57,6 +59,7 @@ beforeEach(async () => {
   asked = [];
   compresses = false;
   segmentFolder = null;
+  loadMs = 0;
   mediaPlaylist = '#EXTM3U\n#EXTINF:2,\nseg1.ts?t=TOKEN\n';
   site = createServer(serveSite);
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
@@ -94,6 +97,7 @@ function serveSite(req: IncomingMessage, res: ServerResponse): void {
     if (compresses) res.setHeader('content-encoding', 'gzip');
     return void res.end(compresses ? gzipSync(text) : text);
   }
+  now += loadMs;
   if (segmentFolder !== null) return void res.end(readFileSync(join(segmentFolder, pathname)));
   const { range } = req.headers;
   if (range === undefined)
@@ -170,6 +174,34 @@ test('records a stream of fragmented MP4 readably when it begins with an advert 
   const show = '-v error -show_entries frame=height -of csv=p=0'.split(' ');
   const heights = execFileSync('ffprobe', [...show, recording]);
   expect(heights.toString()).toMatch(/^(180\D+){50}(360\D+){40}$/);
+});
+
+test('continues in a lower quality when the segments load slowly, until ffmpeg has stopped reading the stream', async () => {
+  const variant = (height: number) =>
+    `#EXT-X-STREAM-INF:BANDWIDTH=${height}000,RESOLUTION=100x${height}\n${height}.m3u8?t=one\n`;
+  harvest = async () => ({
+    ...found(),
+    masterText: `#EXTM3U\n${variant(1080)}${variant(480)}${variant(720)}`,
+  });
+  let number = 0;
+  await prepareNetwork('lake');
+  const heightAfter = async (loads: number[]) => {
+    for (loadMs of loads) {
+      number += 1;
+      mediaPlaylist = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}\n#EXTINF:6,\nseg${number}.ts?t=TOKEN\n`;
+      const segment = segmentOf((await playlist()).text);
+      await get(segment);
+      await get(segment); // by a viewer, while the channel is also being recorded
+    }
+    await get(`${relay}/lake/master.m3u8`);
+    await playlist();
+    return Number.parseInt(asked.at(-1)?.url?.slice(1) ?? '', 10);
+  };
+  expect(await heightAfter([60_000, 1000, 60_000, 1000])).toBe(1080); // two interruptions
+  expect(await heightAfter([9000, 9000, 9000, 9000, 9000])).toBe(1080);
+  expect(await heightAfter([9000])).toBe(720);
+  now += 60_000;
+  expect(await heightAfter([])).toBe(1080);
 });
 
 test('answers 404 to requests without its secret or with an address that it has not signed', async () => {

@@ -148,3 +148,30 @@ test('gives a page its 45 s from when it opens, and blames a browser that does n
   expect(await stuck).toMatchObject({ reason: 'load_failed' });
   vi.useRealTimers();
 });
+
+test('waits longer for the stream while the page plays adverts, but not without end', async () => {
+  vi.useFakeTimers();
+  const fake = createFakeShell();
+  setShell(fake);
+  const endsAfterSec = async (advertsAtSec: number[]) => {
+    let isOver = false;
+    void harvest({ id: 'lake', liveUrl: 'https://lake.example/' }).then(() => {
+      isOver = true;
+    });
+    for (let second = 1; ; second += 1) {
+      await vi.advanceTimersByTimeAsync(1000);
+      if (isOver) return second;
+      const advert = {
+        url: 'https://adverts.example/1',
+        status: 200,
+        headers: { 'Content-Type': 'video/mp4' },
+      };
+      if (advertsAtSec.includes(second))
+        fake.hiddenPages.at(-1)?.watcher.onResponse?.({ ...advert, isMainFrame: false });
+    }
+  };
+  expect(await endsAfterSec([])).toBe(45);
+  expect(await endsAfterSec([5, 35, 65])).toBe(135);
+  expect(await endsAfterSec(Array.from({ length: 300 }, (_, second) => second))).toBe(180);
+  vi.useRealTimers();
+});

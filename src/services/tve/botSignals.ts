@@ -35,7 +35,7 @@ export function isChallengeRequest(url: string): boolean {
   return URL.canParse(url) && isHostOf(new URL(url).hostname, CHALLENGE_DOMAINS);
 }
 
-function headerOf(headers: Headers, wanted: string): string {
+export function headerOf(headers: Headers, wanted: string): string {
   const name = Object.keys(headers).find((name) => name.toLowerCase() === wanted);
   return [headers[name ?? ''] ?? ''].flat().join(', ');
 }

@@ -6,7 +6,7 @@
 import { shell } from '../../shell/index.js';
 import type { PageWatcher, WatchedRequest, WatchedResponse } from '../../shell/types.js';
 import { isFetchableUrl, logSafeUrl } from '../tuners/channelSourceMap.js';
-import { classifyPageResponse, isChallengeRequest } from './botSignals.js';
+import { classifyPageResponse, headerOf, isChallengeRequest } from './botSignals.js';
 import type { HarvestFailure, HarvestResult, HarvestTarget } from './harvestResult.js';
 import { DRM, failure, PAGE_GONE } from './harvestResult.js';
 import type { EncryptionClass } from './hlsPlaylist.js';
@@ -30,6 +30,8 @@ type HarvestCandidate = Pick<WatchedRequest, 'url' | 'headers'>;
 type ReadPlaylist = Pick<FetchedText, 'text' | 'finalUrl'> & { state: PlaylistState };
 
 const HARVEST_TIMEOUT_MS = 45_000;
+/** How many more times a harvest may take that long while the page plays adverts before its stream. */
+const MAX_ADVERT_WAITS = 3;
 const CANDIDATE_SETTLE_MS = 3000; // a master playlist may follow the playlist of an advert
 const PLAYLIST_URL = /\.m3u8(?:$|[?#])|[?&](?:format|type)=m3u8?(?!\w)/i;
 const DASH_URL = /\.mpd(?:$|[?#])/i;
@@ -41,6 +43,7 @@ const ABORTED = -3; // happens whenever a player navigates to another page
 /** The master playlist of a stream could be read, but not the playlists of its renditions. */
 const UNREADABLE = failure('load_failed', "The network's stream could not be read.");
 const MISSING: ReadPlaylist = { state: 'missing', text: '', finalUrl: '' };
+const NO_STREAM = failure('no_stream', 'The network page never requested a live stream.');
 const NO_WINDOW = failure('load_failed', 'Could not open a browser window for this network.');
 const BOT_DEFENSE = failure('bot_defense', 'The network showed a bot challenge.');
 
@@ -58,7 +61,8 @@ class Harvest {
   private deadline: NodeJS.Timeout | undefined;
   private settling: NodeJS.Timeout | null = null;
   private candidates: HarvestCandidate[] = [];
-  private readonly seen = { authHost: false, signedIn: false, dash: false, unreadable: false };
+  private readonly seen = { authHost: false, signedIn: false, dash: false, unreadable: false, advert: false };
+  private advertWaits = 0;
 
   constructor(target: HarvestTarget, settle: (result: HarvestResult) => void) {
     this.target = target;
@@ -66,7 +70,7 @@ class Harvest {
   }
 
   start(timeoutMs: number): void {
-    this.deadline = setTimeout(() => this.finish(this.outcomeAtDeadline()), timeoutMs);
+    this.deadline = setTimeout(() => this.endAtDeadline(), timeoutMs);
     const watcher: PageWatcher = {
       onRequest: (request) => this.finished || this.noteRequest(request),
       onResponse: (response) => this.finished || this.noteResponse(response),
@@ -102,6 +106,18 @@ class Harvest {
     this.settle(result);
   }
 
+  private endAtDeadline(): void {
+    const outcome = this.outcomeAtDeadline();
+    const mayFollow = outcome === NO_STREAM && this.seen.advert && this.advertWaits < MAX_ADVERT_WAITS;
+    if (!mayFollow) {
+      this.finish(outcome);
+      return;
+    }
+    this.advertWaits += 1;
+    this.seen.advert = false; // the next one is loaded when it begins
+    this.deadline?.refresh();
+  }
+
   private outcomeAtDeadline(): HarvestFailure {
     if (this.closePage === null) return NO_WINDOW;
     if (this.seen.dash)
@@ -109,7 +125,7 @@ class Harvest {
     if (this.seen.unreadable) return UNREADABLE;
     if (this.seen.authHost && !this.seen.signedIn)
       return failure('needs_sign_in', 'The network asked for a TV provider sign-in.');
-    return failure('no_stream', 'The network page never requested a live stream.');
+    return NO_STREAM;
   }
 
   private noteRequest({ url, method, headers }: WatchedRequest): void {
@@ -129,6 +145,7 @@ class Harvest {
   }
 
   private noteResponse({ url, status, headers, isMainFrame, isForScript }: WatchedResponse): void {
+    if (headerOf(headers, 'content-type').startsWith('video/')) this.seen.advert = true;
     if (isMainFrame) {
       const judgement = classifyPageResponse({ url, status, headers });
       if (judgement === 'bot_defense') this.finish(BOT_DEFENSE);

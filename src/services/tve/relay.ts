@@ -7,7 +7,7 @@ import type { Server } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTveRelayBase } from '../tuners/channelSourceMap.js';
-import { allEntries, clearHarvest, dropEntry, hasGoodHarvest } from './relay/entries.js';
+import { allEntries, clearHarvest, dropEntry, hasGoodHarvest, isPlaying } from './relay/entries.js';
 import { isPersisted, runningFreeze } from './relay/freezes.js';
 import { answer } from './relay/serve.js';
 import type { RelayDeps } from './relay/state.js';
@@ -20,7 +20,6 @@ export type { RelayDeps } from './relay/state.js';
 
 const IDLE_DROP_MS = 300_000;
 const SWEEP_MS = 60_000;
-const PLAYING_MS = 60_000;
 
 let server: Server | null = null;
 /** Resolves to the relay's base address when it listens. Null while the relay is stopped. */
@@ -62,8 +61,7 @@ export function resetRelayState({ keepPlaying }: { keepPlaying: boolean }): void
   for (const entry of allEntries()) {
     const freeze = runningFreeze(entry, now);
     const isFrozen = freeze !== null && isPersisted(freeze.reason);
-    const isPlaying = keepPlaying && now - entry.lastPlaylistRequest < PLAYING_MS;
-    if (!isPlaying) clearHarvest(entry);
+    if (!(keepPlaying && isPlaying(entry, now))) clearHarvest(entry);
     if (!isFrozen) {
       entry.lastFailure = null;
       entry.frozenUntil = 0;

@@ -17,6 +17,12 @@ export interface RelayEntry {
   headers: Record<string, string>;
   /** The renditions that the relay serves. `video` is null while the network has no harvest. */
   renditions: { video: HlsVariant | null; audio: HlsRendition | null };
+  /** All variants of the network's master playlist. */
+  variants: HlsVariant[];
+  /** How far the segments have fallen behind what ffmpeg needs, because they load slowly. */
+  delayMs: number;
+  /** The number of the last segment that was counted for `delayMs`. */
+  lastMeasured: number;
   /** The last good media playlists, rewritten. */
   lastPlaylists: { video: string | null; audio: string | null };
   /** The last good media playlists before the newest harvest. ffmpeg may still load the segments that they name. */
@@ -48,6 +54,8 @@ export interface RelayEntry {
   inflight: Promise<HarvestResult> | null;
 }
 
+const PLAYING_MS = 60_000;
+
 const entries = new Map<string, RelayEntry>();
 
 /** Returns the network's entry, which is created if necessary. */
@@ -56,6 +64,9 @@ export function entryOf(id: string): RelayEntry {
     id,
     headers: {},
     renditions: { video: null, audio: null },
+    variants: [],
+    delayMs: 0,
+    lastMeasured: -1,
     lastPlaylists: { video: null, audio: null },
     olderPlaylists: { video: null, audio: null },
     initSections: new Map(),
@@ -87,8 +98,14 @@ export function dropEntry(entry: RelayEntry): void {
 /** Forgets the network's stream, so that its old tokens are no longer used. */
 export function clearHarvest(entry: RelayEntry): void {
   entry.renditions = { video: null, audio: null };
+  entry.variants = [];
   entry.lastPlaylists = { video: null, audio: null };
   entry.olderPlaylists = { video: null, audio: null };
+}
+
+/** Returns true while ffmpeg reads the network's stream. */
+export function isPlaying({ lastPlaylistRequest }: RelayEntry, now: number): boolean {
+  return now - lastPlaylistRequest < PLAYING_MS;
 }
 
 export function hasGoodHarvest(entry: RelayEntry): boolean {

@@ -112,9 +112,11 @@ function install(entry: RelayEntry, { masterUrl, masterBase, masterText, headers
     const master = parseMasterPlaylist(masterText, masterBase);
     const video = matchVariant(master, entry.renditions.video);
     entry.renditions = { video, audio: video && pickAudio(master, video) };
+    entry.variants = master.variants;
   } else {
     const unknown = { bandwidth: 0, width: null, height: null, codecs: null, audioGroup: null };
     entry.renditions = { video: { uri: masterUrl, ...unknown }, audio: null };
+    entry.variants = [];
   }
   entry.olderPlaylists = { ...entry.lastPlaylists };
   entry.headers = headers;

@@ -8,13 +8,14 @@ import { buildLocalMaster } from '../hlsPlaylist.js';
 import { hasExpired } from '../streamLife.js';
 import type { UpstreamResponse } from '../tveSession.js';
 import { timed } from '../tveSession.js';
-import { isSameSecret, relayPath, verifyResource } from './addresses.js';
+import { isSameSecret, relayPath, resourcePath, verifyResource } from './addresses.js';
 import type { MediaKind, RelayEntry } from './entries.js';
 import { entryOf } from './entries.js';
 import { asTransportStream, initSectionOf, sendConverted } from './fragments.js';
 import { harvestNetwork } from './harvests.js';
 import { readMedia } from './media.js';
 import { prepareNetwork } from './prepare.js';
+import { followLoad, restoreQuality } from './quality.js';
 import { renewAddress } from './renewal.js';
 import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
@@ -37,18 +38,20 @@ export async function answer(req: IncomingMessage, res: ServerResponse): Promise
   if (deps === null) return end(res, 503);
   const entry = entryOf(id);
   entry.lastUse = deps.now();
-  if (file === 'master.m3u8') return serveMaster(res, entry);
+  if (file === 'master.m3u8') return serveMaster(deps, res, entry);
   if (file === 'video.m3u8') return serveMedia(deps, res, entry, 'video');
   if (file === 'audio.m3u8') return serveMedia(deps, res, entry, 'audio');
   if (file === 'r' && token) return serveResource(deps, req, res, entry, token, query);
   end(res, 404);
 }
 
-async function serveMaster(res: ServerResponse, { id, renditions }: RelayEntry): Promise<void> {
-  if (renditions.video === null) {
+async function serveMaster(deps: RelayDeps, res: ServerResponse, entry: RelayEntry): Promise<void> {
+  const { id } = entry;
+  if (entry.renditions.video === null) {
     const prepared = await prepareNetwork(id);
     if (!prepared.ok) return refuse(res, 503, prepared.detail);
   }
+  restoreQuality(entry, deps.now());
   const { video, audio } = entryOf(id).renditions; // a change of sign-in may have replaced the entry
   if (video === null) return refuse(res, 503, CHECK_FAILED.detail);
   const sound = audio === null ? undefined : { rendition: audio, path: relayPath(id, 'audio.m3u8') };
@@ -93,6 +96,7 @@ async function serveResource(
     const asked = range === undefined || range === WHOLE_FILE ? entry.headers : { ...entry.headers, range };
     return timed((signal) => deps.fetch(address, asked, signal));
   };
+  const askedAt = deps.now();
   let upstream: UpstreamResponse;
   let initSection: Buffer | null;
   try {
@@ -114,6 +118,7 @@ async function serveResource(
     body.destroy();
     return end(res, status === 404 ? 404 : 502);
   }
+  followLoad(deps, entry, resourcePath(entry.id, url), body, askedAt);
   if (initSection !== null) return sendConverted(res, initSection, body);
   const passed = PASSED_HEADERS.flatMap((name) => {
     const value = answered[name];
