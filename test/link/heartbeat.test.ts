@@ -305,7 +305,7 @@ test.each([
   expect(spaceNeededForNext()).toEqual({ neededGb, forTitle: 'Film' });
 });
 
-test('an agent that is away from home leaves the tuner device to the one at home, and hears that it records', async () => {
+test('an agent that is away from home leaves the tuner device to the one at home', async () => {
   const { recorders } = home.backend.heartbeat;
   await beat();
   await home.box.powerOff();
@@ -314,13 +314,7 @@ test('an agent that is away from home leaves the tuner device to the one at home
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 150_000 });
   await beat();
   await until(() => recorders.size === 0);
-
-  (await import('../../src/services/tuners/deviceCache.js')).setCachedDevices([]); // as after a restart there
-  recorders.set(home.box.deviceId, { agentId: 'other', label: 'Den' });
-  vi.setSystemTime(Date.now() + 60_000);
-  await beat();
   vi.useRealTimers();
-  expect(claims.standbyLabel()).toBe('Standby — Den is the recorder');
 });
 
 test('sends no report after a quit has started, which would claim the released tuners again', async () => {

@@ -19,7 +19,7 @@ import {
   getTunerStatuses,
   isDeviceReachable,
 } from '../tuners/deviceClient.js';
-import { followPrimaryDevice, getDiscoveryState, lacksChannels } from '../tuners/discovery.js';
+import { followPrimaryDevice, lacksChannels } from '../tuners/discovery.js';
 import { getBuildIdentity, warnIfStale } from '../uptime/buildIdentity.js';
 import { guardDisk } from './heartbeat/diskGuard.js';
 import type { DiskInfo } from './heartbeat/diskInfo.js';
@@ -43,8 +43,6 @@ export interface HeartbeatState {
 
 /** A tuner device that only restarts answers again within this time. */
 const DEVICE_RESTART_MS = 120_000;
-/** If the devices are switched off, the agents at home would otherwise hand them to each other every minute. */
-const RELEASE_PAUSE_MS = 600_000;
 /** The user is not notified after a single failed heartbeat. */
 const FAILED_BEATS_BEFORE_OFFLINE = 2;
 
@@ -54,7 +52,6 @@ let lastOkAt: number | null = null;
 let lastFailAt: number | null = null;
 let lastFailReason: string | null = null;
 let saidNoCredential = false;
-let releasedAtMs = 0;
 
 export function startHeartbeat(): void {
   if (timer !== null) return;
@@ -157,16 +154,12 @@ async function checkPrimaryDevice(): Promise<void> {
 
 /**
  * Lets another agent of the household record while this one reaches no tuner device, such as on a laptop that is away from home.
- * The backend would refuse it to the agent at home.
+ * Each heartbeat claims the devices again, and the backend would refuse them to the agent at home.
  */
 function leaveDevicesToOthers(): void {
-  const nowMs = Date.now();
-  const { noTunerSinceMs, blockedSinceMs } = getDiscoveryState();
-  const sinceMs = getPrimaryDevice() ? getDeviceUnreachableSince() : (noTunerSinceMs ?? blockedSinceMs);
-  if (sinceMs === null || nowMs - sinceMs < DEVICE_RESTART_MS) return;
+  const sinceMs = getDeviceUnreachableSince();
+  if (sinceMs === null || Date.now() - sinceMs < DEVICE_RESTART_MS || ownedDeviceIds().length === 0) return;
   if (getActiveRecordings().some(({ tunerUse }) => tunerUse !== null)) return; // only its status page does not answer
-  if (ownedDeviceIds().length === 0 || Math.abs(nowMs - releasedAtMs) < RELEASE_PAUSE_MS) return;
-  releasedAtMs = nowMs;
   releaseDevices().catch((error: unknown) =>
     console.warn(`[heartbeat] claim release threw — ${errorText(error)}`),
   );

@@ -29,11 +29,6 @@ export function readLastKnownIps(): string[] {
   return [...new Set(ips.filter((ip) => typeof ip === 'string').filter(isIPv4))];
 }
 
-/** Returns the ids of the household's devices, whether they answer or not. */
-export function readLastKnownIds(): string[] {
-  return readDevices().map(({ deviceId }) => deviceId);
-}
-
 /** Returns the remembered devices that did not answer the last search, unless they have been away for too long. */
 export function readMissingDevices(now = Date.now()): Pick<RememberedDevice, 'ip' | 'deviceId'>[] {
   return readDevices().filter((device) => device.missingSinceMs !== undefined && isWorthKeeping(device, now));

@@ -14,7 +14,6 @@ import {
   getLastDeviceReachability,
   getPrimaryDevice,
 } from '../../tuners/deviceClient.js';
-import { readLastKnownIds } from '../../tuners/lastKnownDevices.js';
 import type { BuildIdentity } from '../../uptime/buildIdentity.js';
 import { getRemoteUsage } from '../../viewers/remoteSessions.js';
 import { configuredRelayHosts, getAttachedRelayHost } from '../relayLink.js';
@@ -40,7 +39,7 @@ export function buildPayload({ disk, tuners, build }: HeartbeatFacts) {
     tuners,
     device_reachability: getLastDeviceReachability(),
     device_unreachable_since: unreachableSince === null ? null : new Date(unreachableSince).toISOString(),
-    deviceIds: getDeviceIds(),
+    deviceIds: getCachedDevices().map(({ DeviceID }) => DeviceID),
     agent_ip: getLocalIp(),
     hdhomerun: device
       ? {
@@ -60,15 +59,6 @@ export function buildPayload({ disk, tuners, build }: HeartbeatFacts) {
     relayHost: getAttachedRelayHost(),
     relayConfigured: configuredRelayHosts().length > 0,
   };
-}
-
-/**
- * Returns the tuner devices about which the backend says who records from them. An agent that finds none, such as on a computer
- * away from home, asks about the household's. Otherwise it would not hear that another agent records there.
- */
-function getDeviceIds(): string[] {
-  const ids = getCachedDevices().map(({ DeviceID }) => DeviceID);
-  return ids.length > 0 ? ids : readLastKnownIds();
 }
 
 /** Returns the address at which players at home reach this agent, or undefined without a network. */
