@@ -233,6 +233,7 @@ export class Backend {
       case 'GET /guide/channels':
         return { channels: this.lineup };
       case 'POST /system/heartbeat': {
+        if (body.releasing === true) return {};
         const { recorder } = this;
         this.#whenHeard = () => {
           this.toldRecorder = recorder;

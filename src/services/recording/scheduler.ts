@@ -20,6 +20,7 @@ import {
   cancelProgrammes,
   findAttempt,
   findProgramme,
+  isLeftToOtherAgent,
   noteList,
   saveProgrammes,
   unreportedProgrammes,
@@ -373,7 +374,7 @@ async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
       const what = isCatchUp ? 'catch up' : 'record';
       console.error(`[scheduler] Cannot ${what} "${title}" (${source.code}): ${source.message}`);
       programme.problem = source.code;
-      if (source.code === 'DEVICE_UNREACHABLE') watchMissingDevice();
+      if (source.code === 'DEVICE_UNREACHABLE' && !isLeftToOtherAgent(schedule)) watchMissingDevice();
       return;
     }
     // ffmpeg can only say that nothing came.
