@@ -130,6 +130,38 @@ export async function shapesOf(path: string): Promise<string[]> {
   return [...new Set([...stdout.matchAll(/"(.+)"/g)].map(([, ratio = '']) => ratio))];
 }
 
+/** The caption "HELLO" as television sends it, in pairs of bytes: three commands, the text, and the command to clear it. */
+const CAPTION = ['9425', '94ad', '9470', 'c845', '4c4c', '4f20', '942c'];
+const NO_CAPTION = '8080';
+
+/** How the part of a picture's header begins that the caption follows, and how many bytes follow this beginning. */
+const PICTURE_EXTENSION = '\0\0\x01\xb5\x8f\xff';
+const EXTENSION_REST = 3;
+
+/** Makes a second of interlaced video with the closed caption "HELLO". Returns the path. */
+export async function makeCaptionedFilm(path: string): Promise<string> {
+  const encode = (input: string, output: string) => {
+    const args = `-v error -nostdin -y ${input} -vf setfield=tff -c:v mpeg2video -flags +ildct+ilme -g 1`;
+    return run('ffmpeg', [...args.split(' '), output]);
+  };
+  const plain = `${path}.m2v`;
+  await encode('-f lavfi -i testsrc2=s=160x96:r=30:d=1', plain);
+  const [start, ...pictures] = readFileSync(plain, 'latin1').split(PICTURE_EXTENSION);
+  const captioned = pictures.map((picture, index) => {
+    const caption = Buffer.from(`000001b2474139340341fffc${CAPTION[index] ?? NO_CAPTION}ff`, 'hex');
+    return picture.slice(0, EXTENSION_REST) + caption.toString('latin1') + picture.slice(EXTENSION_REST);
+  });
+  writeFileSync(plain, [start, ...captioned].join(PICTURE_EXTENSION), 'latin1');
+  await encode(`-i ${plain}`, path);
+  return path;
+}
+
+/** Returns the closed captions of a video as text. */
+export async function captionsOf(path: string): Promise<string> {
+  const args = ['-f', 'lavfi', '-i', `movie=${path}[out+subcc]`, '-map', 's', '-f', 'srt', '-'];
+  return (await run('ffmpeg', ['-v', 'error', ...args])).stdout;
+}
+
 /** Writes eight seconds of a broadcast, in the middle of which the reception is lost. Returns the path. */
 export async function loseReception(lostSec: number, soundCodec: string, path: string): Promise<string> {
   const broadcast = await loadProgramme('sd');

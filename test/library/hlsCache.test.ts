@@ -24,9 +24,11 @@ import {
   addCover,
   announceSilentTrack,
   CONVERSION_LIMIT_MS,
+  captionsOf,
   delaySound,
   lengthenFilm,
   loseReception,
+  makeCaptionedFilm,
   makeFilm,
   readFilm,
   readStarts,
@@ -266,6 +268,12 @@ test('the picture of a recording keeps its shape when the broadcast changes from
   const playlist = await play('wide', await widenPicture(join(films, 'wide.ts')));
   await whole(playlist);
   expect(await shapesOf(playlist.playlistPath)).toEqual(['10:11', '40:33']);
+});
+
+test('the closed captions of an interlaced recording stay readable', async () => {
+  const playlist = await play('captions', await makeCaptionedFilm(join(films, 'captions.ts')));
+  await whole(playlist);
+  expect(await captionsOf(join(playlist.cacheDir, 'seg_00000.ts'))).toMatch(/\bHELLO\b/);
 });
 
 test('converts video with an odd width and height', async () => {

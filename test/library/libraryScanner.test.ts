@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { LibraryHousehold } from './libraryHousehold.js';
@@ -112,11 +112,15 @@ test('a later scan changes only the items of changed films', async () => {
     expect(after.get(name)?.id).toBe(before.get(name)?.id);
 });
 
-test('reports the films of a replaced computer as its own, so that it can delete them, but not the recordings', async () => {
+test("the household's recorder takes over the films of a replaced computer, so that it can delete them, but no recordings", async () => {
   for (const name of ['Film.mkv', 'Recording.mkv']) home.addFilm(`Films/${name}`);
   await home.scan();
   for (const item of listed().values()) item.origin_agent = 'the old computer';
   Object.assign(listed().get('Films/Recording.mkv') ?? {}, { recording_id: 'news' });
+  const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
+  applyClaimResponse([], true); // another computer is the recorder
+  expect(await home.scan()).toMatchObject({ probed: 0, updated: 0 });
+  applyClaimResponse([], false);
   expect(await home.scan()).toMatchObject({ created: 0, updated: 1 });
   expect(await home.scan()).toMatchObject({ updated: 0 });
   rmSync(films, { recursive: true });
@@ -124,6 +128,17 @@ test('reports the films of a replaced computer as its own, so that it can delete
   home.addFilm('Films/New.mkv');
   await home.scan();
   expect([...listed().keys()]).toEqual(['Films/Recording.mkv', 'Films/New.mkv']);
+});
+
+test('does not add films again that the household has just removed, also while they cannot be deleted yet', async () => {
+  for (const name of ['Film.mkv', 'Watched.mkv']) home.addFilm(`Films/${name}`);
+  await home.scan();
+  const { items, purgeQueue } = home.backend.libraryItems;
+  const { sendToViewer } = await import('../../src/services/library/hlsCache.js');
+  await sendToViewer('lib', listed().get('Films/Watched.mkv')?.id ?? '', async () => {});
+  purgeQueue.push(...items.splice(0));
+  expect(await home.scan()).toMatchObject({ created: 0 });
+  expect(readdirSync(films)).toEqual(['Watched.mkv']);
 });
 
 test('does not add films whose folder is renamed during the scan until the next scan finds them', async () => {

@@ -218,10 +218,13 @@ test('stops a recording that is still being started, even before its id is known
 test('the time before a station comes on the air counts as missing, not as recorded', async () => {
   home.box.faults.lostChannels = ['2.1'];
   const id = await home.record({}, 3600);
-  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
-  vi.advanceTimersByTime(280_000);
+  const [recording] = recorder.getActiveRecordings();
+  if (!recording) throw new Error('nothing records');
+  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.setSystemTime(Date.now() + 280_000);
+  recording.startedAtMonotonicMs -= 280_000;
   home.box.faults.lostChannels = [];
-  const recording = await watchable();
+  await watchable();
   await vi.waitFor(() => expect(recording.isFileMade).toBe(true));
   await recorder.stopRecording(id);
   vi.useRealTimers();

@@ -1,7 +1,7 @@
 /** The household's library as players get it, at home and away. */
-import { copyFileSync, cpSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { copyFileSync, cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { SubtitleRow } from '../../household/backend/libraryItems.js';
 import { LOCAL_PORT } from '../../src/services/core/localPort.js';
 import { CONVERSION_LIMIT_MS, lengthenFilm, makeFilm, readFilm, readStarts } from '../library/films.js';
@@ -74,6 +74,29 @@ test('players start at the beginning of a film that is still being converted', a
   await discardRendition(renditionOf('lib', 'long'));
 });
 
+test('a film that is renamed while it is watched plays to its end, but not when its folder is disabled', async () => {
+  const path = await lengthenFilm(join(folder, 'broadcast.ts'), 3, join(folder, 'renamed.ts'));
+  addItem('renamed', path);
+  const playlist = '/library/renamed/stream.m3u8';
+  await read(playlist);
+  renameSync(path, join(folder, 'new name.ts'));
+  expect(await play(playlist)).toMatchObject({ frames: 1800 });
+  expect((await ask('/library/renamed/stream-t12.m3u8')).status).toBe(404);
+
+  const { getCachedLibraryFolders, setLibraryFolderEnabled } = await import(
+    '../../src/services/library/libraryFolders.js'
+  );
+  const id = getCachedLibraryFolders()[0]?.id ?? '';
+  const statuses = async () => [
+    (await ask(playlist)).status,
+    (await ask(`/library/renamed/seg_00000.ts`)).status,
+  ];
+  expect(await statuses()).toEqual([200, 200]);
+  await setLibraryFolderEnabled(id, false);
+  expect(await statuses()).toEqual([404, 404]);
+  await setLibraryFolderEnabled(id, true);
+});
+
 test('serves the file itself by ranges and with its content type', async () => {
   const head = await ask('/library/film', { headers: { range: 'bytes=4-7' } });
   expect(head).toMatchObject({
@@ -132,6 +155,8 @@ test('answers all routes of an item that may not be served with the same 404, an
   symlinkSync(outside, places.outside);
   rmSync(places.deleted, { recursive: true });
   await setLibraryFolderEnabled(home.backend.library.folders.get('ann')?.at(-1)?.id ?? '', false);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 700_000 }); // nobody is watching the deleted film any more
+  onTestFinished(() => void vi.useRealTimers());
   const warn = vi.spyOn(console, 'warn');
   for (const path of ['unknown', ...Object.keys(places)].flatMap(routes))
     expect([path, await ask(path)]).toMatchObject([path, { status: 404, body: Buffer.from('Not found') }]);

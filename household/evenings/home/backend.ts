@@ -250,11 +250,12 @@ export class Backend {
     const times = listed.map(timesOf);
     // A programme that is missing in the list need not be cancelled: it may be recorded in part, or the user may have just
     // asked for it. Then only the answer to a start tells the agent more.
-    const cancelled = this.programmes.filter(
-      (one) =>
-        one.cancelledMs !== null && this.#listed.has(one) && !this.#asked.has(one) && !this.#isLeftOut(one),
-    );
     const account = this.#account;
+    const missing = this.programmes.filter(
+      (one) =>
+        one.account === account && this.#listed.has(one) && !this.#asked.has(one) && !listed.includes(one),
+    );
+    const cancelled = missing.filter((one) => one.cancelledMs !== null && !this.#isLeftOut(one));
     return () => {
       if (account !== this.signedInAs) return; // the agent ignores the list of an account that has signed out
       const { now } = this.#clock;
@@ -265,6 +266,11 @@ export class Backend {
         if (isDeepStrictEqual(timesOf(programme), programme.told)) programme.sentMs ??= now; // not changed since
       }
       for (const programme of cancelled) programme.unwantedMs ??= now;
+      // What leaves the list before its time, as the agent knows it, looks cancelled. The guide may have moved it into the past.
+      for (const programme of missing) {
+        const { startMs, paddingMs } = programme.told ?? programme;
+        if (startMs - paddingMs > now) programme.told = null;
+      }
     };
   }
 

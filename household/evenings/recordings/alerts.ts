@@ -50,6 +50,15 @@ const WARNINGS: Record<string, string[]> = {
   INSUFFICIENT_DISK_SPACE: ['fillDrive', 'lowSpace'],
 };
 
+/** The same for the alerts about a condition. */
+const CONDITIONS: [RegExp, string[]][] = [
+  [/^KORVA can’t find your HDHomeRun/, ['boxOff', 'mute']],
+  [/^KORVA lost its connection/, ['backend']],
+  [/^KORVA’s recording folder/, ['pullDrive', 'silentDrive']],
+  [/^Almost out of space/, ['fillDrive', 'lowSpace']],
+  [/^Sign in to KORVA/, ['signOut', 'backend']], // the backend may refuse the session
+];
+
 /** The household reads one true sentence about each loss, and none when there is no loss. */
 export function checkAlerts(home: Home, result: Result, complain: Complain): void {
   const { programme, fromMs, files, ownLostMs, unnoticedMs } = result;
@@ -163,6 +172,11 @@ export function checkConditions(home: Home, complain: Complain): void {
   const inbox = home.agent?.getInbox() ?? [];
   for (const { title, latchKey, readAtMs } of inbox)
     if (latchKey !== undefined && readAtMs === null) complain('told of what is over', title);
+  for (const { title, atMs } of home.banners) {
+    const causes = CONDITIONS.find(([pattern]) => pattern.test(title))?.[1];
+    if (causes && !home.had(atMs - 2 * MIN, atMs, ...causes))
+      complain('false condition', `${timeOf(atMs)} ${title}`);
+  }
   // After many alerts in an hour, the next ones only go to the inbox.
   const told = [...home.banners, ...inbox.filter(({ delivery }) => delivery === 'rateLimited')];
   const untold = home.obstacles.find(

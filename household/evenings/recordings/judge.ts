@@ -11,6 +11,8 @@ import { covered, isClockWrong, resultOf, savedFiles, timeOf } from './results.j
 const SEC = 1000;
 /** What may be missing of a programme that nothing disturbed. For its rest, the agent waits 30 s for a silent backend. */
 const TOLERANCE_MS = 30 * SEC + LOOK_MS;
+/** When the clock is set, a recording that has just begun may begin anew. */
+const CLOCK_TOLERANCE_MS = 5 * MIN + TOLERANCE_MS;
 /** The agent hears after this time that another one may use the tuner box. */
 const HEARTBEAT_MS = 65 * SEC;
 /** One refusal of the backend may be an error, so the agent can wait for the second one. */
@@ -28,8 +30,8 @@ export function findFaults(home: Home, chances: ReturnType<typeof watchChances>)
       faults.push({ what, detail: `${programme.title}: ${detail}` });
     const result = resultOf(home, programme);
     checkRows(home, result, complain);
-    if (isClockWrong(home, programme)) continue; // nobody can expect the right minutes
     checkMinutes(home, result, chances.get(programme)?.moments ?? [], complain);
+    if (isClockWrong(home, programme)) continue; // nobody can expect the right times
     checkUnwanted(home, result, complain);
     checkReports(home, result, complain);
     checkAlerts(home, result, complain);
@@ -47,7 +49,8 @@ function checkMinutes(home: Home, result: Result, moments: number[], complain: C
   const isIn = (ms: number) => (span: Span) => span.fromMs - LOOK_MS <= ms && ms <= span.toMs;
   const missed = moments.filter((ms) => ![...files, ...byAnother].some(isIn(ms)));
   const lostMs = missed.length * LOOK_MS;
-  if (lostMs > TOLERANCE_MS) complain('lost', `${lostMs / SEC} s from ${timeOf(missed[0])}`);
+  const toleranceMs = isClockWrong(home, result.programme) ? CLOCK_TOLERANCE_MS : TOLERANCE_MS;
+  if (lostMs > toleranceMs) complain('lost', `${lostMs / SEC} s from ${timeOf(missed[0])}`);
   for (const [index, { fromMs }] of files.entries()) {
     if ((files[index - 1]?.toMs ?? 0) - fromMs > 10 * SEC)
       complain('recorded twice', `from ${timeOf(fromMs)}`);
@@ -79,8 +82,7 @@ function checkUnwanted(home: Home, { programme, files, rows }: Result, complain:
     );
     if (account === 'user' && isSignedOut) complain('recorded while signed out', times);
     if (isStopOfOldTime && cancelledMs === null) continue;
-    // The list also leaves out what is saved in part. So it says nothing about a recording that is running.
-    const isTold = (cancelledMs === null ? toMs : fromMs) > (unwantedMs ?? toMs) + 20 * SEC;
+    const isTold = toMs > (unwantedMs ?? toMs) + 20 * SEC;
     // If a programme leaves the list after it has begun, only the answer to a start says whether it is cancelled.
     const isAnswerLost =
       rows.length === 0 && (unwantedMs ?? 0) > startMs - paddingMs && home.had(fromMs, fromMs, 'backend');

@@ -89,11 +89,13 @@ async function runConversion(conversion: Conversion): Promise<void> {
   throw new Error('the source went away or changed while it was read');
 }
 
-/** Returns arguments for H.264 that every player decodes. The encoder needs a `scale` to an even width and height. */
+/**
+ * Returns arguments for H.264 that every player decodes. The encoder needs a `scale` to an even width and height.
+ * Each frame is passed on exactly once, because a repeated frame would repeat the letters of its closed captions, too.
+ */
 export function encodeVideoArgs(scale: string, crf: number): string[] {
   return [
-    ...['-vf', `bwdif=deint=interlaced,${scale}`, '-pix_fmt', 'yuv420p'],
-    // The deinterlacer reports twice the frame rate of progressive video. Without this, ffmpeg would double each frame.
+    ...['-vf', `bwdif=mode=send_frame:deint=interlaced,${scale}`, '-pix_fmt', 'yuv420p'],
     ...['-fps_mode', 'passthrough'],
     ...['-c:v', 'libx264', '-preset', 'veryfast', '-crf', String(crf), '-profile:v', 'high', '-level', '4.1'],
   ];

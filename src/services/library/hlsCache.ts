@@ -4,6 +4,7 @@
  */
 import { join } from 'node:path';
 import { isSafeMediaId } from '../../util/mediaId.js';
+import { exists } from '../core/drives.js';
 import { getHlsCachedPlaylistEnabled, isHlsCachedPlaylistRefused } from '../core/hlsCachedPlaylist.js';
 import { isSpaceNeededToRecord } from './cacheSpace.js';
 import { fileVersion } from './fileVersion.js';
@@ -27,8 +28,10 @@ export {
   cacheIdFor,
   getSegmentPath,
   isBeingWatched,
+  isInUse,
   normalizeCaps,
   PROFILE_FILENAME,
+  renditionOf,
   sendToViewer,
 } from './hlsCache/renditions.js';
 export { startCacheSweeper, stopCacheSweeper, sweepCache } from './hlsCache/sweep.js';
@@ -40,7 +43,8 @@ export interface CachedPlaylist {
 
 /**
  * Resolves when a player can start, while the conversion may still be running. Resolves to null when the cache must not
- * be used, and rejects when the conversion fails. `sourcePath` is for library videos; the caller has checked it.
+ * be used, and rejects when the conversion fails. `sourcePath` is for library videos; the caller has checked it. Without one, only
+ * players that are already watching the video get its playlist.
  */
 export async function ensurePlaylist(
   id: string,
@@ -54,12 +58,18 @@ export async function ensurePlaylist(
     console.log(`[hlsCache] active recording ${id} — bypassing cache`);
     return null;
   }
-  const path = kind === 'lib' ? sourcePath : await findRecording(id);
-  const version = path && (await fileVersion(path));
-  if (!path || !version) return null;
-
   await whenMigrated();
   const rendition = renditionOf(kind, cacheIdFor(id, caps, offsetSec));
+  const playlist = { playlistPath: join(rendition.dir, PLAYLIST_FILENAME), cacheDir: rendition.dir };
+  const path = kind === 'lib' ? sourcePath : await findRecording(id);
+  const version = path && (await fileVersion(path));
+  if (!path || !version) {
+    // ffmpeg still reads a file that has been renamed or deleted, so that its viewers see it to its end.
+    if (!isInUse(rendition) || !(await exists(playlist.playlistPath))) return null;
+    notePlaylistRequest(rendition);
+    return playlist;
+  }
+
   let job = jobOf(rendition);
   const isReady = !job && (await isCacheFresh(rendition, version));
   // No `await` from here to `trackJob`, or two simultaneous requests would start two conversions.
@@ -79,5 +89,5 @@ export async function ensurePlaylist(
     if (job?.stopper.signal.aborted) return null; // the player has moved on, or a recording needs the space
     throw error;
   }
-  return { playlistPath: join(rendition.dir, PLAYLIST_FILENAME), cacheDir: rendition.dir };
+  return playlist;
 }

@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { onAccountChange } from '../../session/auth.js';
 import { errorText } from '../../util/records.js';
 import { readJournals } from '../core/journal.js';
+import { standbyLabel } from '../recording/deviceClaim.js';
 import { followMovedRecordings, loadImportedRecordings } from './importedRecordings.js';
 import {
   getCachedLibraryFolders,
@@ -33,6 +34,7 @@ import {
   stopScan,
 } from './libraryScanner/state.js';
 import { runSubtitlePass } from './libraryScanner/subtitles.js';
+import { purgeNow } from './purgeWorker.js';
 import type { DiscoveredFile } from './videoProbe.js';
 
 export type { FolderReport, SkipReason, SkipSummary } from './libraryScanner/skips.js';
@@ -46,10 +48,7 @@ type ExistingItems = Map<string, LibraryItemRow>;
 
 export interface ScanPartition {
   toCreate: DiscoveredFile[];
-  /**
-   * Videos whose size has changed, and films that another computer has reported. It may have been replaced by this one, and an
-   * item's file is deleted only by the computer that has reported it.
-   */
+  /** Videos whose size has changed, and films to take over from another computer. */
   toUpdate: DiscoveredFile[];
   /** Videos without a known duration, for example because their drive was unplugged during an earlier scan. */
   toRetry: DiscoveredFile[];
@@ -146,7 +145,10 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
   // Without their records, imported recordings could be added a second time.
   if (!(await readJournals())) throw new Error('the records of the recordings cannot be read');
   await followMovedRecordings(); // so that they keep their items
-  const discovered = await walkFolders(folders, buildImportedRealPathIndex(), account);
+  const removed = await purgeNow(); // otherwise the scan would add them again
+  const discovered = (await walkFolders(folders, buildImportedRealPathIndex(), account)).filter(
+    ({ source_path }) => existing.has(source_path) || !removed.has(source_path),
+  );
   result.skipped = account.skips;
   result.folders = account.folders;
   result.scanned = discovered.length;
@@ -203,12 +205,20 @@ export function partitionByExisting(
     const row = existing.get(file.source_path);
     const isFilm = row?.recording_id === undefined;
     if (row === undefined) partition.toCreate.push(file);
-    else if (row.size_bytes !== file.size_bytes || (isFilm && !isReportedHere(row)))
+    else if (row.size_bytes !== file.size_bytes || (isFilm && isTakenOver(row)))
       partition.toUpdate.push(file);
     else if (isFilm && row.duration_seconds === null) partition.toRetry.push(file);
     else partition.unchanged += 1;
   }
   return partition;
+}
+
+/**
+ * Returns true if another computer has reported the film, which this one may have replaced. Only the computer that has reported a
+ * film deletes its file. Of two computers that share a folder, only the household's recorder takes films over, and not both in turn.
+ */
+function isTakenOver(row: LibraryItemRow): boolean {
+  return !isReportedHere(row) && standbyLabel() === null;
 }
 
 /** Returns the paths of recordings imported since the scan started, which must not be added again as new videos. */

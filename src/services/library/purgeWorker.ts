@@ -49,8 +49,8 @@ const worker = createRepeatedTask(runPurgeOnce, {
  * by now.
  */
 const unconfirmed = new Set<QueuedItem['id']>();
-/** What the queue contained at the last pass; null before the first one. */
-let lastQueue: { ids: Set<QueuedItem['id']>; atMs: number } | null = null;
+/** What the queue contained at the last pass; null before the first one. `undeleted` has the files that the pass has not deleted. */
+let lastQueue: { ids: Set<QueuedItem['id']>; atMs: number; undeleted: Set<string> } | null = null;
 
 export function startPurgeWorker(): void {
   if (worker.start()) console.log(`[purgeWorker] started (every ${PURGE_INTERVAL_MS} ms)`);
@@ -60,13 +60,20 @@ export function stopPurgeWorker(): void {
   if (worker.stop()) console.log('[purgeWorker] stopped');
 }
 
+/** Deletes what the household has removed from its library. Returns the paths of the files that cannot be deleted yet. */
+export async function purgeNow(): Promise<ReadonlySet<string>> {
+  await worker.run();
+  return lastQueue?.undeleted ?? new Set();
+}
+
 export async function runPurgeOnce(): Promise<PurgeCounts> {
   const counts: PurgeCounts = { confirmed: 0, refused: 0, skipped: 0, failed: 0 };
   const atMs = Date.now();
   const queue = await fetchQueue();
   if (queue === null) return counts;
   const earlier = lastQueue;
-  lastQueue = { ids: new Set(queue.map(({ id }) => id)), atMs };
+  const undeleted = new Set(queue.map(({ path }) => path));
+  lastQueue = { ids: new Set(queue.map(({ id }) => id)), atMs, undeleted };
   if (queue.length === 0) return counts;
 
   const agentId = await resolveAgentId();
@@ -82,7 +89,9 @@ export async function runPurgeOnce(): Promise<PurgeCounts> {
     const purgeNow = () => purge(item, folders, findNames, lastInLibraryMs(item.id, earlier));
     const verdict = isDone ? 'confirmed' : ours ? await purgeNow() : 'skipped';
     counts[verdict] += 1;
-    if (verdict === 'confirmed') confirmed.push(item.id);
+    if (verdict !== 'confirmed') continue;
+    confirmed.push(item.id);
+    undeleted.delete(item.path);
   }
   if (confirmed.length > 0) {
     try {

@@ -45,7 +45,7 @@ interface Span {
 /** How long it may take until a programme is recorded that was on when this agent heard of it. */
 const LATE_START_MS = 30_000;
 /** Until somebody has seen its file, a shorter recording counts as nothing, because ffmpeg waits 30 s for a channel to send. */
-const SHORTEST_UNSEEN_SEC = 35;
+export const SHORTEST_UNSEEN_SEC = 35;
 /** After so long, the household hears of a problem. This is a little less than the time between two polls. */
 const LASTING_PROBLEM_MS = 50_000;
 const NO_ROOM = ['RECORDINGS_VOLUME_ABSENT', 'INSUFFICIENT_DISK_SPACE', 'DISK_FULL_RUNTIME'];
@@ -117,10 +117,10 @@ export function lossOf(
 export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[] {
   const { schedule, attempts, obstacles } = programme;
   const { nowMs, isActive, receivedUntilMs } = facts;
-  const { effStartMs, effEndMs } = effectiveWindow(schedule);
+  const { startMs, effEndMs } = effectiveWindow(schedule);
   const last = obstacles.at(-1);
   const before = obstacles.slice(0, -1);
-  const fromMs = Math.max(effStartMs, last?.untilMs ?? 0);
+  const fromMs = Math.max(startMs, last?.untilMs ?? 0);
   const toMs = Math.min(effEndMs, nowMs);
   if (!(fromMs < toMs) || lossOf(programme, nowMs, receivedUntilMs) === null) return obstacles;
   const problem = problemOf(programme, facts);

@@ -148,7 +148,7 @@ export function nextStep(programme: Programme, facts: Facts): Step {
   if (isActive) return programme.wish !== 'listed' && isNotFound(programme) ? 'stop' : 'extend';
   const isOver = effEndMs <= nowMs;
   if ((isOver || !isWanted(programme)) && attemptWithoutFile(programme) !== undefined) return 'giveUp';
-  if (isOver || !isWanted(programme) || isDone(programme)) return 'leave';
+  if (isOver || !isWanted(programme) || isDone(programme, nowMs)) return 'leave';
   if (Number.isNaN(effStartMs + effEndMs)) return 'reject';
   if (isOnlyPaddingLeft(programme, nowMs))
     return effEndMs - nowMs >= LONG_PADDING_MS ? 'recordPadding' : 'leave';
@@ -207,11 +207,12 @@ export function hasSaved({ keptUntilMs, file, row, failure }: Attempt): boolean 
 }
 
 /** Returns true when the recording reached its planned end. That may have moved afterwards, with the guide or the padding. */
-function isDone({ schedule, attempts }: Programme): boolean {
+function isDone({ schedule, attempts }: Programme, nowMs: number): boolean {
   const last = attempts.at(-1);
   if (last?.end !== 'finished') return false;
   const plannedEndMs = Math.min(effectiveWindow(schedule).effEndMs, last.hardCapAt);
-  return !(plannedEndMs > (last.endedAtMs ?? 0) + SLACK_MS);
+  const endedAtMs = Math.min(last.endedAtMs ?? 0, nowMs); // the clock may have been ahead when the recording ended
+  return !(plannedEndMs > endedAtMs + SLACK_MS);
 }
 
 /**

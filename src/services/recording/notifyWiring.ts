@@ -48,6 +48,11 @@ export function tellOfLosses(): void {
   saveProgrammes();
 }
 
+/** Notes what has kept the programme from being recorded. Called at every poll, and before the next attempt forgets the reason. */
+export function noteObstacles(programme: Programme, facts = factsOf(programme)): void {
+  programme.obstacles = obstaclesUntilNow(programme, facts);
+}
+
 function tellOfOutcome(outcome: RecordingOutcome): void {
   try {
     if (outcome.result === 'completed') notifyRecordingCompleted(outcome);
@@ -60,7 +65,7 @@ function tellOfOutcome(outcome: RecordingOutcome): void {
 function tellOfLoss(programme: Programme): void {
   const facts = factsOf(programme);
   if (facts.receivedUntilMs !== null) withdrawChannelUnavailable(programme.schedule);
-  programme.obstacles = obstaclesUntilNow(programme, facts);
+  noteObstacles(programme, facts);
   const news = newsOf(programme, facts);
   if (news === 'asBefore') return;
   const { schedule, toldLoss, wish, attempts } = programme;

@@ -13,7 +13,7 @@ import { getMaxConcurrentStreams, onTunerFreed } from '../tuners/tunerUse.js';
 import { lossOf } from './losses.js';
 import type { Programme } from './nextStep.js';
 import { isWanted, nextStep, resumesAtOnce } from './nextStep.js';
-import { tellOfLosses } from './notifyWiring.js';
+import { noteObstacles, tellOfLosses } from './notifyWiring.js';
 import { runPreFlight, warmTveForSchedule } from './preFlight.js';
 import {
   allProgrammes,
@@ -364,8 +364,9 @@ function cancelAllStartTimers(): void {
 
 /** Records a programme. Never rejects, because the recorder reports failures itself. */
 async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
-  const { schedule } = programme;
+  const { schedule, problem } = programme;
   const { title } = schedule;
+  if (problem !== null) noteObstacles(programme);
   try {
     const source = resolveStreamUrl(schedule);
     if (!source.ok) {

@@ -5,7 +5,7 @@ import { noteRecordingFile } from '../../core/recordingsOnDisk.js';
 import { asleepMs } from '../../core/sleepJournal.js';
 import { stopProcess } from '../../media/platform.js';
 import { ensureFlatSymlink, releaseCapturePath, removeFlatSymlink, sizeOnDisk } from '../captureFile.js';
-import { missingAtStartSec } from '../losses.js';
+import { missingAtStartSec, SHORTEST_UNSEEN_SEC } from '../losses.js';
 import { findAttempt, saveProgrammes, stopTracking } from '../programmes.js';
 import { findRunningProgramme, reportFailure } from './backendEvents.js';
 import { followMovedFile } from './movedFile.js';
@@ -194,11 +194,11 @@ function announce(
   if (recording.hasOutcome) return;
   recording.hasOutcome = true;
   const willBeRetried = recording.attempt.end === 'cutOff';
-  // ffmpeg's exit code alone does not show that the channel has stopped broadcasting.
-  recording.programme.problem =
-    (verdict.code === 'STREAM_ENDED_EARLY' ? 'FFMPEG_EXIT' : verdict.code) ?? null;
   const { recordingId, scheduleId, title, channelNumber, startedAt, filePath } = recording;
   const { result, code, reason, expectedSec } = verdict;
+  // ffmpeg's exit code alone does not show that the channel has stopped broadcasting, nor do some seconds show that nothing came.
+  const isTooShort = code === 'NO_SIGNAL' && facts.capturedSec < SHORTEST_UNSEEN_SEC;
+  recording.programme.problem = (code === 'STREAM_ENDED_EARLY' || isTooShort ? 'FFMPEG_EXIT' : code) ?? null;
   emit('outcome', {
     recordingId,
     scheduleId,

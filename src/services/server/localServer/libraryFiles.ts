@@ -2,9 +2,15 @@
  * Finds the file of a library id, and checks whether the agent may serve it. Callers answer every refusal with the same
  * 404, to reveal nothing about other files on this computer. Only the log names the reason.
  */
+import { isInside } from '../../../util/isInside.js';
 import { exists, realpath } from '../../core/drives.js';
 import { assertOwnRecording, findRecording } from '../../library/importedRecordings.js';
-import { assertPathUnderEnabledFolder, describeFolderCache } from '../../library/libraryFolders.js';
+import type { LibraryFolder } from '../../library/libraryFolders.js';
+import {
+  assertPathUnderEnabledFolder,
+  describeFolderCache,
+  getCachedLibraryFolders,
+} from '../../library/libraryFolders.js';
 import {
   resolveItemRecordingId,
   resolveItemSourcePath,
@@ -27,6 +33,18 @@ export async function resolveLibraryItemPath(itemId: string): Promise<string | n
     return (await findAllowed(source)) ?? (await findKeptRecording(itemId)) ?? deny(itemId, source, '');
   logLibraryDeny(itemId, 'unknown_item', 'source=<unresolved>');
   return null;
+}
+
+/**
+ * Returns true if the item's file is no longer in its folder, which is still enabled. Then those who are watching it may continue
+ * with what has been converted: the household may have renamed it, or replaced it by a better copy.
+ */
+export async function isGoneFromLibrary(itemId: string): Promise<boolean> {
+  const source = await resolveItemSourcePath(itemId);
+  const isOfFolder = ({ path, enabled }: LibraryFolder) =>
+    enabled && source !== null && isInside(path, source);
+  if (source === null || !getCachedLibraryFolders().some(isOfFolder)) return false;
+  return !(await exists(source).catch(() => true));
 }
 
 /** Does the same for the file of a subtitle. */

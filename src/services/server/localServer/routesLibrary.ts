@@ -11,8 +11,10 @@ import {
   cacheIdFor,
   ensurePlaylist,
   getSegmentPath,
+  isInUse,
   normalizeCaps,
   PROFILE_FILENAME,
+  renditionOf,
   sendToViewer,
 } from '../../library/hlsCache.js';
 import { subtitleAsUtf8 } from '../../library/subtitleText.js';
@@ -21,7 +23,7 @@ import { CORS, internalError, json, notFound } from './answers.js';
 import { denyIfOverRemoteLimit } from './awayViewers.js';
 import { sendConvertedPlaylist } from './convertedPlaylist.js';
 import { SEGMENT_TYPE, serveFile, serveFileWithHeaders, serveFileWithRange } from './files.js';
-import { resolveLibraryItemPath, resolveLibrarySubtitlePath } from './libraryFiles.js';
+import { isGoneFromLibrary, resolveLibraryItemPath, resolveLibrarySubtitlePath } from './libraryFiles.js';
 import type { RouteRequest } from './route.js';
 
 type Handler = (request: RouteRequest) => Promise<void>;
@@ -139,15 +141,20 @@ async function serveSegment(
   variant: Variant,
 ): Promise<void> {
   const [itemId = ''] = params;
-  const isAllowed = (await resolveLibraryItemPath(itemId)) !== null;
-  const segment = isAllowed
-    ? await getSegmentPath(cacheIdFor(itemId, variant.caps, variant.offsetSec), name, 'lib')
-    : null;
+  const cacheId = cacheIdFor(itemId, variant.caps, variant.offsetSec);
+  const isWatched = isInUse(renditionOf('lib', cacheId));
+  const isAllowed =
+    (isWatched && (await isGoneFromLibrary(itemId))) || (await resolveLibraryItemPath(itemId)) !== null;
+  const segment = isAllowed ? await getSegmentPath(cacheId, name, 'lib') : null;
   if (segment === null) notFound(res);
   else await serveFileWithRange(req, res, segment, SEGMENT_TYPE);
 }
 
 async function ensureVariant(itemId: string, { caps, offsetSec }: Variant): Promise<CachedPlaylist | null> {
+  if (await isGoneFromLibrary(itemId)) {
+    const watched = await ensurePlaylist(itemId, 'lib', null, caps, offsetSec);
+    if (watched !== null) return watched;
+  }
   const source = await resolveLibraryItemPath(itemId);
   return source === null ? null : ensurePlaylist(itemId, 'lib', source, caps, offsetSec);
 }
