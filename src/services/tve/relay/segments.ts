@@ -15,7 +15,7 @@ export function findSegment(entry: RelayEntry, url: string): Segment | null {
       if (at < 0) continue;
       const before = playlist.slice(0, at).split('#EXTINF:');
       const number = firstSegmentNumber(playlist) + before.length - 2;
-      return { kind, number, durationMs: Number.parseFloat(before.at(-1) ?? '') * 1000 };
+      return { kind, number, durationMs: (Number.parseFloat(before.at(-1) ?? '') || 0) * 1000 };
     }
   }
   return null;

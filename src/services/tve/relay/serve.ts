@@ -131,12 +131,11 @@ async function serveResource(
   const data = initSection === null ? body : convert(initSection, body);
   const needsClock = segment !== null && hasSeparateSound(entry);
   const isUnchanged = data === body && !needsClock;
-  const passed = PASSED_HEADERS.flatMap((name) => {
+  const passed = (isUnchanged ? PASSED_HEADERS : []).flatMap((name) => {
     const value = answered[name];
     return value === undefined ? [] : [[name, value] as const];
   });
-  const headers = isUnchanged ? Object.fromEntries(passed) : { 'content-type': 'video/mp2t' };
-  res.writeHead(isUnchanged ? status : 200, { 'cache-control': 'no-store', ...headers });
+  res.writeHead(isUnchanged ? status : 200, { 'cache-control': 'no-store', ...Object.fromEntries(passed) });
   // If one side closes its connection, the other one is closed too.
   await pipeline(needsClock ? onOneClock(entry.timelines, segment, data) : data, res).catch(() => {});
 }
