@@ -145,7 +145,7 @@ export function noteList(
     if ((wish !== 'listed' && !isBack) || listed.has(schedule.id)) continue;
     programme.wish = 'unlisted';
     programme.mayLeaveList ||= effectiveWindow(schedule).effStartMs < Date.now() + LONGEST_ADVANCE_MS;
-    programme.hasLeftEarly = !hasBegun(programme);
+    if (!hasBegun(programme)) programme.notFoundCount = 1; // most likely, the user has cancelled it
   }
   const unheardSinceMs = awaySince();
   for (const schedule of schedules) {
@@ -164,19 +164,23 @@ export function noteList(
   forgetUseless();
 }
 
+/** Returns true when another agent of the household records the programme. */
+export function isLeftToOtherAgent(schedule: Schedule): boolean {
+  if (!scheduleConsumesTuner(schedule)) return false;
+  const device = getPrimaryDevice();
+  // While this agent finds no device, another one may still record from it.
+  return device === null ? standbyLabel() !== null : !mayRecordFrom(device.DeviceID).allowed;
+}
+
 /**
  * Notes whether this agent or another one records the programme. A change in the last minute is ignored, because it comes too
  * late for the other agent to begin.
  */
 export function noteRecorder({ schedule, byAnother }: Programme): void {
-  const device = getPrimaryDevice();
-  // While this agent finds no device, another one may still record from it.
-  const isAllowed = device === null ? standbyLabel() === null : mayRecordFrom(device.DeviceID).allowed;
-  const isThisAgent = isAllowed || !scheduleConsumesTuner(schedule);
   const nowMs = Date.now();
   if (!(nowMs < effectiveWindow(schedule).endMs - LAST_MINUTE_MS)) return;
   const current = byAnother.find(({ toMs }) => toMs === null);
-  if (isThisAgent) {
+  if (!isLeftToOtherAgent(schedule)) {
     if (current) current.toMs = nowMs;
   } else if (!current) {
     // The other agent may have begun as soon as this one was off or asleep.
@@ -388,7 +392,6 @@ function parseProgramme(content: unknown): Programme {
     knownSinceMs: numberOrNull(row.knownSinceMs) ?? Date.now(),
     wish: WISHES.find((known) => known === wish) ?? 'unlisted',
     mayLeaveList: row.mayLeaveList === true,
-    hasLeftEarly: row.hasLeftEarly === true,
     isAccepted: false,
     notFoundCount: numberOrNull(row.notFoundCount) ?? 0,
     notFoundAtMs: numberOrNull(row.notFoundAtMs) ?? 0,

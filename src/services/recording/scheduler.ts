@@ -12,7 +12,7 @@ import { getChannelCapability } from '../tuners/deviceClient.js';
 import { getMaxConcurrentStreams, onTunerFreed } from '../tuners/tunerUse.js';
 import { lossOf } from './losses.js';
 import type { Programme } from './nextStep.js';
-import { isProbablyCancelled, isWanted, nextStep, resumesAtOnce } from './nextStep.js';
+import { isWanted, nextStep, resumesAtOnce } from './nextStep.js';
 import { noteObstacles, tellOfLosses } from './notifyWiring.js';
 import { runPreFlight, warmTveForSchedule } from './preFlight.js';
 import {
@@ -20,6 +20,7 @@ import {
   cancelProgrammes,
   findAttempt,
   findProgramme,
+  isLeftToOtherAgent,
   noteList,
   saveProgrammes,
   unreportedProgrammes,
@@ -373,7 +374,7 @@ async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
       const what = isCatchUp ? 'catch up' : 'record';
       console.error(`[scheduler] Cannot ${what} "${title}" (${source.code}): ${source.message}`);
       programme.problem = source.code;
-      if (source.code === 'DEVICE_UNREACHABLE') watchMissingDevice();
+      if (source.code === 'DEVICE_UNREACHABLE' && !isLeftToOtherAgent(schedule)) watchMissingDevice();
       return;
     }
     // ffmpeg can only say that nothing came.
@@ -394,7 +395,7 @@ async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
 
 /** Returns false for a programme that is probably cancelled, although the backend is still asked about it at its start. */
 function isPlanned(programme: Programme): boolean {
-  return isWanted(programme) && !isProbablyCancelled(programme);
+  return isWanted(programme) && programme.notFoundCount === 0;
 }
 
 function viewOf({ schedule }: Programme): UpcomingSchedule {
