@@ -7,7 +7,7 @@
  */
 import type { LossAlert } from '../notifications/raisers.js';
 import type { Attempt, Obstacle, Programme } from './nextStep.js';
-import { hasSaved, isPartlyRecorded, isWanted, SLACK_MS } from './nextStep.js';
+import { hasSaved, isPartlyRecorded, isProbablyCancelled, isWanted, SLACK_MS } from './nextStep.js';
 import { OUTCOME_CODES } from './outcome.js';
 import { effectiveWindow } from './schedule.js';
 
@@ -166,7 +166,8 @@ function problemOf({ problem, wish }: Programme, { isSignedOut }: Facts): string
 function isGivenUp(programme: Programme): boolean {
   const { wish, notFoundCount } = programme;
   if (wish === 'stopped') return false;
-  return notFoundCount > 0 || !(wish === 'cancelled' ? isPartlyRecorded(programme) : isWanted(programme));
+  if (notFoundCount > 0 || isProbablyCancelled(programme)) return true;
+  return !(wish === 'cancelled' ? isPartlyRecorded(programme) : isWanted(programme));
 }
 
 /** Returns true when nothing more of the programme will be recorded. After a quit, nobody knows when the agent runs again. */

@@ -39,10 +39,12 @@ export interface Programme {
   wish: 'listed' | 'instant' | 'unlisted' | 'cancelled' | 'stopped';
   /**
    * True when the programme may leave the list although nobody has cancelled it and this agent has not tried to record it:
-   * it had already begun when it left, or the guide has moved it after it was recorded, and the backend did not know of that
+   * it had already begun when it left, or may have, or the guide has moved it after it was recorded, and the backend did not know of that
    * recording yet when it last listed the programme.
    */
   mayLeaveList: boolean;
+  /** True when the programme has left the list before its start. */
+  hasLeftEarly: boolean;
   /** True once the backend has accepted a start of the programme. Forgotten when the agent ends or the user signs out. */
   isAccepted: boolean;
   /** How often in a row the backend did not find the schedule when a recording was to start. Counted at most once a minute. */
@@ -246,6 +248,11 @@ export function attemptWithoutFile({ attempts }: Programme): Attempt | undefined
 export function asksFirst(programme: Programme): boolean {
   const { waiting, problem, notFoundCount } = programme;
   return (isLeftOut(programme) && !waiting?.isTold) || problem === 'SIGNED_OUT' || notFoundCount > 0;
+}
+
+/** Returns true when the programme has left the list before its start, and the backend has not been asked about it yet. */
+export function isProbablyCancelled({ wish, hasLeftEarly, attempts }: Programme): boolean {
+  return wish === 'unlisted' && hasLeftEarly && attempts.length === 0;
 }
 
 /** Returns true when the programme has left the list, and only the backend knows whether it is still wanted. */

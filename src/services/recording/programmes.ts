@@ -34,6 +34,11 @@ export interface Found {
 /** How long the record of a programme is kept after its end. The list of missed recordings goes back as far. */
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 const LAST_MINUTE_MS = 60_000;
+/**
+ * A programme that leaves the list so shortly before its start may have begun: by the backend's clock, or because the user has
+ * added padding or the guide has moved it. The backend is then asked at the start that is known here.
+ */
+const LONGEST_ADVANCE_MS = 3_600_000;
 /** After a start or a sleep, the agent hears within this time who may use the tuner device. */
 const CLAIMS_HEARD_MS = 120_000;
 
@@ -139,7 +144,8 @@ export function noteList(
     if (isBack) programme.problem = null; // nobody has tried since
     if ((wish !== 'listed' && !isBack) || listed.has(schedule.id)) continue;
     programme.wish = 'unlisted';
-    programme.mayLeaveList ||= hasBegun(programme);
+    programme.mayLeaveList ||= effectiveWindow(schedule).effStartMs < Date.now() + LONGEST_ADVANCE_MS;
+    programme.hasLeftEarly = !hasBegun(programme);
   }
   const unheardSinceMs = awaySince();
   for (const schedule of schedules) {
@@ -386,6 +392,7 @@ function parseProgramme(content: unknown): Programme {
     knownSinceMs: numberOrNull(row.knownSinceMs) ?? Date.now(),
     wish: WISHES.find((known) => known === wish) ?? 'unlisted',
     mayLeaveList: row.mayLeaveList === true,
+    hasLeftEarly: row.hasLeftEarly === true,
     isAccepted: false,
     notFoundCount: numberOrNull(row.notFoundCount) ?? 0,
     notFoundAtMs: numberOrNull(row.notFoundAtMs) ?? 0,
