@@ -93,7 +93,7 @@ function serveSite(req: IncomingMessage, res: ServerResponse): void {
   if (searchParams.get('t') !== token)
     return void (refusal === null ? res.destroy() : res.writeHead(refusal).end());
   if (pathname.endsWith('.m3u8')) {
-    const text = mediaPlaylist.replaceAll('TOKEN', token);
+    const text = mediaPlaylist.replaceAll('TOKEN', token).replaceAll('KIND', pathname.slice(1, 2));
     if (compresses) res.setHeader('content-encoding', 'gzip');
     return void res.end(compresses ? gzipSync(text) : text);
   }
@@ -174,6 +174,48 @@ test('records a stream of fragmented MP4 readably when it begins with an advert 
   const show = '-v error -show_entries frame=height -of csv=p=0'.split(' ');
   const heights = execFileSync('ffprobe', [...show, recording]);
   expect(heights.toString()).toMatch(/^(180\D+){50}(360\D+){40}$/);
+});
+
+test('records adverts with their sound when the network sends the sound separately and the clock of the adverts begins anew', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'segments-'));
+  segmentFolder = folder;
+  const encode = (name: string, startSec: number) => {
+    const clock = `-itsoffset ${startSec} -f lavfi -i`;
+    const input = `-copyts ${clock} testsrc2=s=160x90:r=25:d=16 ${clock} sine=r=48000:d=16 -map 0:v -map 1:a`;
+    const hls = `-f hls -hls_time 2 -hls_list_size 0 -mpegts_copyts 1 -hls_segment_filename ${name}%v-%d.ts`;
+    const streams = `-c:v libx264 -g 50 -var_stream_map v:0,agroup:a\u00a0a:0,agroup:a ${hls} ${name}%v.m3u8`;
+    const args = `-v error ${input} ${streams}`.split(' ').map((arg) => arg.replace('\u00a0', ' '));
+    execFileSync('ffmpeg', args, { cwd: folder });
+  };
+  encode('film', 80_000); // ffmpeg takes 10 s for a later time than this, because time stamps begin anew after 26 hours
+  encode('advert', 10);
+  const segments = (name: string, from: number, to: number) =>
+    Array.from({ length: to - from }, (_, at) => `#EXTINF:2,\n/${name}KIND-${from + at}.ts?t=TOKEN\n`).join(
+      '',
+    );
+  const parts = [segments('film', 0, 3), segments('advert', 0, 7), segments('film', 3, 7)];
+  mediaPlaylist = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n${parts.join('#EXT-X-DISCONTINUITY\n')}`;
+  const sound = '#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",NAME="a",URI="/1.m3u8?t=one"';
+  const masterText = `#EXTM3U\n${sound}\n#EXT-X-STREAM-INF:BANDWIDTH=1,RESOLUTION=160x90,AUDIO="a"\n/0.m3u8?t=one\n`;
+  harvest = async () => ({ ...found(), masterText });
+  const input = ['-v', 'error', '-live_start_index', '0', '-i', `${relay}/lake/master.m3u8`];
+  const recording = join(folder, 'recording.ts');
+  await promisify(execFile)('ffmpeg', [...input, '-c', 'copy', '-t', '26', recording]);
+  const show = '-v error -show_entries packet=stream_index,pts_time -of csv=p=0'.split(' ');
+  const packets = execFileSync('ffprobe', [...show, recording])
+    .toString()
+    .trim()
+    .split(/\s+/);
+  const reached = [0, 0];
+  let distance = 0;
+  for (const packet of packets) {
+    const [stream = 0, seconds = 0] = packet.split(',').map(Number);
+    reached[stream] = seconds;
+    if (Math.min(...reached) > 0)
+      distance = Math.max(distance, Math.abs((reached[0] ?? 0) - (reached[1] ?? 0)));
+  }
+  expect(distance).toBeLessThan(1);
+  expect(Math.max(...reached)).toBeGreaterThan(25);
 });
 
 test('continues in a lower quality when the segments load slowly, until ffmpeg has stopped reading the stream', async () => {

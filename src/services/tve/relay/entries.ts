@@ -2,6 +2,7 @@
 import type { HarvestFailure, HarvestResult } from '../harvestResult.js';
 import type { HlsRendition, HlsVariant } from '../hlsPlaylist.js';
 import type { Numbering } from './numbering.js';
+import type { Timelines } from './timeline.js';
 
 export type MediaKind = 'video' | 'audio';
 
@@ -32,6 +33,8 @@ export interface RelayEntry {
    * loaded.
    */
   initSections: Map<string, { token: string; data: Promise<Buffer> | null }>;
+  /** Only for networks that send picture and sound separately. */
+  timelines: Timelines;
   /** The requests for media playlists in progress. */
   readings: { video: Promise<MediaReading> | null; audio: Promise<MediaReading> | null };
   /** True when the last request for the media playlist got no response. */
@@ -70,6 +73,7 @@ export function entryOf(id: string): RelayEntry {
     lastPlaylists: { video: null, audio: null },
     olderPlaylists: { video: null, audio: null },
     initSections: new Map(),
+    timelines: { video: null, audio: null },
     readings: { video: null, audio: null },
     isUnreachable: { video: false, audio: false },
     numbering: { video: null, audio: null },

@@ -3,7 +3,6 @@
  * initialisation section, and ffmpeg uses only the first one of a stream. Adverts with another one would be unreadable, and so
  * would be the whole programme after a start during an advert.
  */
-import type { ServerResponse } from 'node:http';
 import type { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
@@ -21,7 +20,7 @@ const CONVERT = [
   ...'-muxdelay 0 -muxpreload 0 -mpegts_flags +initial_discontinuity -f mpegts pipe:1'.split(' '),
 ];
 
-/** Takes a rewritten playlist. Returns it with addresses at which `sendConverted` answers, if its segments are MP4. */
+/** Takes a rewritten playlist. If its segments are MP4, returns it with addresses at which the relay converts them. */
 export function asTransportStream(entry: RelayEntry, playlist: string): string {
   if (NOT_CONVERTED.test(playlist)) return playlist;
   let section = '';
@@ -64,18 +63,14 @@ export async function initSectionOf(
   });
 }
 
-/** Sends a segment to ffmpeg as a transport stream. */
-export async function sendConverted(
-  res: ServerResponse,
-  initSection: Buffer,
-  segment: Readable,
-): Promise<void> {
+/** Returns the segment as a transport stream. */
+export function convert(initSection: Buffer, segment: Readable): Readable {
   const child = startMediaProcess('ffmpeg', CONVERT, { stdio: 'pipe' });
   const { stdin, stdout } = child;
   if (stdin === null || stdout === null) throw new Error('ffmpeg has no pipes');
   child.on('error', () => {}); // its output closes too
-  res.once('close', () => child.kill('SIGKILL')); // it would wait for a segment that does not arrive
-  res.writeHead(200, { 'content-type': 'video/mp2t', 'cache-control': 'no-store' });
+  stdout.once('close', () => child.kill('SIGKILL')); // it would wait for a segment that does not arrive
   stdin.write(initSection);
-  await Promise.allSettled([pipeline(segment, stdin), pipeline(stdout, res)]);
+  pipeline(segment, stdin).catch(() => {});
+  return stdout;
 }

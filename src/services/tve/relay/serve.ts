@@ -4,21 +4,23 @@ import { pipeline } from 'node:stream/promises';
 import { settledWithin } from '../../../util/settledWithin.js';
 import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
 import { CHECK_FAILED, DRM } from '../harvestResult.js';
-import { buildLocalMaster } from '../hlsPlaylist.js';
+import { buildLocalMaster, classifyEncryption, pickVariant } from '../hlsPlaylist.js';
 import { hasExpired } from '../streamLife.js';
 import type { UpstreamResponse } from '../tveSession.js';
 import { timed } from '../tveSession.js';
-import { isSameSecret, relayPath, resourcePath, verifyResource } from './addresses.js';
+import { isSameSecret, relayPath, verifyResource } from './addresses.js';
 import type { MediaKind, RelayEntry } from './entries.js';
-import { entryOf } from './entries.js';
-import { asTransportStream, initSectionOf, sendConverted } from './fragments.js';
+import { entryOf, isPlaying } from './entries.js';
+import { asTransportStream, convert, initSectionOf } from './fragments.js';
 import { harvestNetwork } from './harvests.js';
 import { readMedia } from './media.js';
 import { prepareNetwork } from './prepare.js';
-import { followLoad, restoreQuality } from './quality.js';
+import { followLoad } from './quality.js';
 import { renewAddress } from './renewal.js';
+import { findSegment } from './segments.js';
 import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
+import { onOneClock } from './timeline.js';
 
 /** ffmpeg ends a live stream when a playlist takes 10 s. */
 const PLAYLIST_PATIENCE_MS = 5000;
@@ -51,11 +53,17 @@ async function serveMaster(deps: RelayDeps, res: ServerResponse, entry: RelayEnt
     const prepared = await prepareNetwork(id);
     if (!prepared.ok) return refuse(res, 503, prepared.detail);
   }
-  restoreQuality(entry, deps.now());
+  if (!isPlaying(entry, deps.now())) beginAnew(entry);
   const { video, audio } = entryOf(id).renditions; // a change of sign-in may have replaced the entry
   if (video === null) return refuse(res, 503, CHECK_FAILED.detail);
   const sound = audio === null ? undefined : { rendition: audio, path: relayPath(id, 'audio.m3u8') };
   sendPlaylist(res, buildLocalMaster(video, relayPath(id, 'video.m3u8'), sound));
+}
+
+/** Returns to the best quality, and forgets the clock of what was played before. */
+function beginAnew(entry: RelayEntry): void {
+  entry.renditions.video = pickVariant(entry.variants) ?? entry.renditions.video;
+  entry.timelines = { video: null, audio: null };
 }
 
 /**
@@ -96,6 +104,7 @@ async function serveResource(
     const asked = range === undefined || range === WHOLE_FILE ? entry.headers : { ...entry.headers, range };
     return timed((signal) => deps.fetch(address, asked, signal));
   };
+  const segment = findSegment(entry, url);
   const askedAt = deps.now();
   let upstream: UpstreamResponse;
   let initSection: Buffer | null;
@@ -118,15 +127,23 @@ async function serveResource(
     body.destroy();
     return end(res, status === 404 ? 404 : 502);
   }
-  followLoad(deps, entry, resourcePath(entry.id, url), body, askedAt);
-  if (initSection !== null) return sendConverted(res, initSection, body);
-  const passed = PASSED_HEADERS.flatMap((name) => {
+  if (segment?.kind === 'video') followLoad(deps, entry, segment, body, askedAt);
+  const data = initSection === null ? body : convert(initSection, body);
+  const needsClock = segment !== null && hasSeparateSound(entry);
+  const isUnchanged = data === body && !needsClock;
+  const passed = (isUnchanged ? PASSED_HEADERS : []).flatMap((name) => {
     const value = answered[name];
     return value === undefined ? [] : [[name, value] as const];
   });
-  res.writeHead(status, { 'cache-control': 'no-store', ...Object.fromEntries(passed) });
+  res.writeHead(isUnchanged ? status : 200, { 'cache-control': 'no-store', ...Object.fromEntries(passed) });
   // If one side closes its connection, the other one is closed too.
-  await pipeline(body, res).catch(() => {});
+  await pipeline(needsClock ? onOneClock(entry.timelines, segment, data) : data, res).catch(() => {});
+}
+
+/** Encrypted segments cannot be changed. */
+function hasSeparateSound({ renditions, lastPlaylists }: RelayEntry): boolean {
+  const playlists = [lastPlaylists.video, lastPlaylists.audio];
+  return renditions.audio !== null && playlists.every((text) => classifyEncryption(text ?? '') === 'none');
 }
 
 function isFound({ status }: UpstreamResponse): boolean {

@@ -1,0 +1,122 @@
+/**
+ * Gives picture and sound one continuous clock when a network sends them separately. The time stamps of adverts often begin
+ * anew, and ffmpeg always reads the earlier of the two streams: adverts would be silent and the picture would stand still
+ * afterwards, or the sound would be missing until the end of a recording.
+ */
+import type { Readable } from 'node:stream';
+import { payloadStart, SYNC_BYTE, startsUnit, TS_PACKET, TsAligner } from '../../live/tsGop.js';
+
+export interface Timelines {
+  video: Timeline | null;
+  audio: Timeline | null;
+}
+
+export interface Segment {
+  kind: keyof Timelines;
+  number: number;
+  /** How long it plays. */
+  durationMs: number;
+}
+
+/** What has been read of a stream. All times are in units of 1/90000 s. */
+interface Timeline {
+  /** The number of the newest segment. */
+  newest: number;
+  /** When the next segment should begin. */
+  end: number;
+  /** What is added to the time stamps from the segment with this number on, oldest first. */
+  offsets: { from: number; offset: number }[];
+}
+
+const CLOCK = 90_000;
+/** Time stamps have 33 bits. */
+const RANGE = 2 ** 33;
+/** Segments follow each other more exactly than this. */
+const EXACT = 2 * CLOCK;
+/** Picture and sound are not further apart than this. */
+const NEAR = 30 * CLOCK;
+/** Lost segments leave a gap. ffmpeg closes longer ones. */
+const LONGEST_GAP = 60 * CLOCK;
+
+/** Yields a segment with its time stamps on the continuous clock. Sound without a transport stream stays as it is. */
+export async function* onOneClock(
+  timelines: Timelines,
+  segment: Segment,
+  data: Readable,
+): AsyncGenerator<Buffer> {
+  const aligner = new TsAligner();
+  let isTransportStream: boolean | null = null;
+  let offset: number | null = null;
+  for await (const chunk of data as AsyncIterable<Buffer>) {
+    isTransportStream ??= chunk[0] === SYNC_BYTE;
+    if (!isTransportStream) {
+      yield chunk;
+      continue;
+    }
+    const packets = Buffer.from(aligner.push(chunk));
+    for (let packet = 0; packet < packets.length; packet += TS_PACKET) {
+      for (const at of stampsOf(packets, packet)) {
+        const stamp = readStamp(packets, at);
+        offset ??= offsetFor(timelines, segment, stamp);
+        writeStamp(packets, at, stamp + offset);
+      }
+    }
+    yield packets;
+  }
+}
+
+/** `start` is the first time stamp of the segment. */
+function offsetFor(timelines: Timelines, { kind, number, durationMs }: Segment, start: number): number {
+  const own = timelines[kind];
+  const other = timelines[kind === 'video' ? 'audio' : 'video'];
+  if (own !== null && number <= own.newest)
+    return own.offsets.findLast(({ from }) => from <= number)?.offset ?? 0; // for another recording or viewer
+  const offset = own === null ? 0 : chooseOffset(own, other, start);
+  const offsets = own?.offsets ?? [];
+  if (offsets.at(-1)?.offset !== offset) offsets.push({ from: number, offset });
+  timelines[kind] = { newest: number, end: start + offset + (durationMs / 1000) * CLOCK, offsets };
+  return offset;
+}
+
+function chooseOffset(own: Timeline, other: Timeline | null, start: number): number {
+  const current = own.offsets.at(-1)?.offset ?? 0;
+  const gap = difference(start + current, own.end);
+  if (Math.abs(gap) < EXACT) return current;
+  // The other stream may have reached the new clock first. Picture and sound only fit with the same offset.
+  const others = other?.offsets.at(-1)?.offset ?? current;
+  if (other !== null && others !== current && Math.abs(difference(start + others, other.end)) < NEAR)
+    return others;
+  return gap > 0 && gap < LONGEST_GAP ? current : own.end - start;
+}
+
+/** Returns the difference of two time stamps, which begin at 0 again after 26 hours. */
+function difference(one: number, other: number): number {
+  const ahead = modulo(one - other);
+  return ahead < RANGE / 2 ? ahead : ahead - RANGE;
+}
+
+function modulo(stamp: number): number {
+  return ((stamp % RANGE) + RANGE) % RANGE;
+}
+
+/** Returns the positions of the time stamps in a packet: when to present and when to decode a frame. */
+function stampsOf(bytes: Buffer, packet: number): number[] {
+  const unit = startsUnit(bytes, packet) ? payloadStart(bytes, packet) : null;
+  const end = packet + TS_PACKET;
+  if (unit === null || unit + 9 > end || bytes.readUIntBE(unit, 3) !== 1) return [];
+  const stamps = [[], [], [unit + 9], [unit + 9, unit + 14]][bytes.readUInt8(unit + 7) >> 6] ?? [];
+  return stamps.filter((at) => at + 5 <= end);
+}
+
+/** The 33 bits of a time stamp are stored in parts of 3, 15 and 15 bits, with a marker bit after each. */
+function readStamp(bytes: Buffer, at: number): number {
+  const high = (bytes.readUInt8(at) >> 1) & 7;
+  return high * 2 ** 30 + (bytes.readUInt16BE(at + 1) >> 1) * 2 ** 15 + (bytes.readUInt16BE(at + 3) >> 1);
+}
+
+function writeStamp(bytes: Buffer, at: number, stamp: number): void {
+  const rest = modulo(Math.round(stamp));
+  bytes.writeUInt8((bytes.readUInt8(at) & 0xf1) | (Math.floor(rest / 2 ** 30) << 1), at);
+  bytes.writeUInt16BE(((Math.floor(rest / 2 ** 15) & 0x7fff) << 1) | 1, at + 1);
+  bytes.writeUInt16BE(((rest & 0x7fff) << 1) | 1, at + 3);
+}
