@@ -89,8 +89,8 @@ export async function runPurgeOnce(): Promise<PurgeCounts> {
     const isOurs = (owner: unknown, own: string | null) => !owner || owner === own;
     const ours = isOurs(item.agentId, agentId) && isOurs(item.originAgent, installId);
     const isDone = unconfirmed.has(item.id);
-    const purgeNow = () => purge(item, folders, findNames, items.get(item.id) ?? Infinity);
-    const verdict = isDone ? 'confirmed' : ours ? await purgeNow() : 'skipped';
+    const purgeItem = () => purge(item, folders, findNames, items.get(item.id) ?? Infinity);
+    const verdict = isDone ? 'confirmed' : ours ? await purgeItem() : 'skipped';
     counts[verdict] += 1;
     if (verdict === 'confirmed') confirmed.push(item.id);
     if (verdict === 'skipped' && ours) postponed.add(item.path);
