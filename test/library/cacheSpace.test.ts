@@ -1,11 +1,12 @@
 import { execFile } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { expect, test, vi } from 'vitest';
 import { startSpaceWatch, stopSpaceWatch } from '../../src/services/library/cacheSpace.js';
-import { getSegmentPath } from '../../src/services/library/hlsCache.js';
+import { ensurePlaylist, getSegmentPath, PROFILE_FILENAME } from '../../src/services/library/hlsCache.js';
+import { makeFilm } from './films.js';
 
 vi.mock('../../src/services/core/driveState.js', async (original) => ({
   ...(await original<typeof import('../../src/services/core/driveState.js')>()),
@@ -52,4 +53,17 @@ test('on a nearly full drive, keeps a conversion that a viewer opens while other
   await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.stringContaining('deleted lib:old')));
   stopSpaceWatch();
   expect(readdirSync(conversions)).toEqual(['chosen']);
+});
+
+test('converts a large film whose copy would fill the drive', async () => {
+  const { setHlsCachedPlaylist } = await import('../../src/services/core/hlsCachedPlaylist.js');
+  setHlsCachedPlaylist(true);
+  const film = await makeFilm(join(process.env.HOME ?? '', 'film.mp4'));
+  const howIsVideo = async (id: string) => {
+    const cached = await ensurePlaylist(id, 'lib', film);
+    return JSON.parse(readFileSync(join(cached?.cacheDir ?? '', PROFILE_FILENAME), 'utf8')).video;
+  };
+  expect(await howIsVideo('small')).toBe('copy');
+  truncateSync(film, 1e9);
+  expect(await howIsVideo('large')).toBe('transcode');
 });

@@ -58,7 +58,8 @@ startSpaceWatch();
 addOld('oldest');
 leaveMb(150);
 await until(() => !existsSync(cached('oldest')));
-await play('long', long, 'am'); // copies more than the drive can hold
+leaveMb(105);
+await play('long', long, 'am'); // does not fit, even when it is converted instead of copied
 await until(() => readdirSync(dirname(cached('long'))).length === 0);
 
 addOld('old');

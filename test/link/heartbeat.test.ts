@@ -305,6 +305,18 @@ test.each([
   expect(spaceNeededForNext()).toEqual({ neededGb, forTitle: 'Film' });
 });
 
+test('an agent that is away from home leaves the tuner device to the one at home', async () => {
+  const { recorders } = home.backend.heartbeat;
+  await beat();
+  await home.box.powerOff();
+  await beat();
+  expect(recorders.size).toBe(1); // the device may only restart
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 150_000 });
+  await beat();
+  await until(() => recorders.size === 0);
+  vi.useRealTimers();
+});
+
 test('sends no report after a quit has started, which would claim the released tuners again', async () => {
   const { installQuit } = await import('../../src/quit.js');
   installQuit([], []);

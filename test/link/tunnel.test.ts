@@ -94,6 +94,22 @@ test("an agent on standby leaves the connection to the household's recorder unti
   expect(dials()).toHaveLength(3);
 });
 
+test('an agent away from home leaves the connection to the one that has replaced it, until its tuner device answers', async () => {
+  const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+  const { writeLastKnownDevices } = await import('../../src/services/tuners/lastKnownDevices.js');
+  const box = { DeviceID: 'box', ip: '127.0.0.9' };
+  writeLastKnownDevices([box]);
+  const farEnd = await home.connectTunnel();
+  await farEnd.request('/').answer;
+  farEnd.socket.close(1000, 'replaced');
+  await waits(30);
+  vi.advanceTimersByTime(600_000);
+  expect(phase()).toBe('reconnecting');
+  setCachedDevices([box]);
+  vi.advanceTimersByTime(30_000);
+  await until(() => phase() === 'connected');
+});
+
 test.each([
   ['takes a new id if its home folder is a copy', 'elsewhere', true],
   ['keeps its id in its own home folder', undefined, false],

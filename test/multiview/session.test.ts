@@ -125,18 +125,21 @@ test('warm streams give way to the multiview, and a running multiview stays as i
   expect(status()).toMatchObject({ layout: '2sym', epoch: 1, healthy: true });
 });
 
-test('a recording that is due ends a multiview that uses all tuners', async () => {
+test('a recording that is due takes the tuner of one tile, whose status says so, and the other tiles go on', async () => {
   await start('4sym', ...CHANNELS);
   await allPlay();
   const dueAt = Date.now();
   const id = await home.record({ channel_number: '2.2' });
   expect(id).not.toBe('');
-  expect(status().active).toBe(false);
+  expect(status().error).toBe('slot 3 (24.1): a recording needs its tuner');
   const recorder = await import('../../src/services/recording/recorder.js');
   await until(() => recorder.getActiveRecordings().some(({ recordingId }) => recordingId === id));
   await until(() =>
     home.box.log.some(({ kind, path, atMs }) => kind === 'connect' && path.endsWith('v2.2') && atMs >= dueAt),
   );
+  expect(health().join()).toBe('ok,ok,ok,failed');
+  expect((await command('assign', { slot: 3, channel: '7.1' })).status).toBe(503);
+  expect((await command('assign', { slot: 0, channel: '7.1' })).status).toBe(200);
 });
 
 test('a tile plays again after its tuner box has moved to another address', async () => {

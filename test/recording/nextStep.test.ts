@@ -114,8 +114,8 @@ test('records the rest of an unlisted programme, until the backend has not found
   ]);
 });
 
-test('a programme that leaves the list before it begins is forgotten', () => {
-  const { schedule } = add(1, 9);
+test('a programme that leaves the list more than an hour before it begins is forgotten', () => {
+  const { schedule } = add(61, 69);
   noteList([]);
   expect(findProgramme(schedule.id)).toBeUndefined();
 });
@@ -168,11 +168,11 @@ test.each([
   ['forgotten', 'the backend already knew of its first recording', 'closed'],
 ] as const)('a later airing that leaves the list is %s if %s', (what, _, row) => {
   const { schedule, attempts } = add(-9, 0, { ...saved, row, end: 'finished', endMs: noon });
-  noteList([scheduleOf(schedule.id, 0, 9)]);
+  noteList([scheduleOf(schedule.id, 61, 69)]);
   for (const attempt of attempts) attempt.row = 'closed';
   noteList([]);
   const airing = findProgramme(schedule.id);
-  const isKept = airing !== undefined && nextStep(airing, idle) === 'record';
+  const isKept = airing !== undefined && nextStep(airing, { ...idle, nowMs: noon + 61 * MIN }) === 'record';
   expect(isKept).toBe(what === 'recorded');
 });
 

@@ -45,6 +45,21 @@ test('reports an unreachable tuner until the check of a recording that needs a t
   expect(inbox.unreadAlertCount()).toBe(0);
 });
 
+test('warns of nothing when another agent of the household records, also if this one finds no tuner device', async () => {
+  const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
+  const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+  applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted: false }], false);
+  await home.box.powerOff();
+  await check({});
+  setCachedDevices([]);
+  await check({});
+  const { findProgramme } = await import('../../src/services/recording/programmes.js');
+  const { id } = home.backend.schedules.add(-60, 900);
+  scheduler.startScheduler();
+  await vi.waitFor(() => expect(findProgramme(id)?.problem).toBe('DEVICE_UNREACHABLE'));
+  expect([warned(), inbox.getInbox()]).toEqual([[], []]);
+});
+
 test('does not report a problem that disappears within a minute', async () => {
   await home.box.powerOff();
   meanwhile.run = () => home.box.powerOn();

@@ -174,6 +174,22 @@ test('a live stream gives way to a recording when other programs use the remaini
   await watchable();
 });
 
+test.each([
+  ['keep their tuner while the other agent records', ['2.1', '5.1'], true],
+  ['give way when the other agent has no tuner for its recording', ['5.1', '7.1'], false],
+])('the viewers of an agent on standby %s', async (_, others, isKept) => {
+  const { box } = home;
+  const { readDeviceBusy } = await import('../../src/services/recording/recorder/tunerSlot.js');
+  for (const [tuner, channel] of others.entries()) box.occupy(tuner, channel);
+  const watch = () => streamer.startStream('7.1', box.ip, '480p', true, undefined, { deviceBusy: null });
+  await watch();
+  await vi.waitFor(async () => expect(await readDeviceBusy()).toHaveProperty('size', 3));
+  claims.applyClaimResponse([{ hdhomerunId: box.deviceId, granted: false }], false);
+  await home.record({ channel_number: '2.1' });
+  expect(streamer.isStreamActive('7.1')).toBe(isKept);
+  if (!isKept) await expect(watch()).rejects.toThrow('All tuners in use');
+});
+
 test('reports each capture once, however often it is ended, and its file plays', async () => {
   await Promise.all([home.record({ title: 'Killed' }), home.record({ title: 'Stopped' })]);
   const killed = await watchable('Killed');

@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, vi } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
-import { AHEAD_MS } from './files.js';
+import { AHEAD_MS, watchable } from './files.js';
 
 export const MIN = 60_000;
 
@@ -25,6 +25,23 @@ export function fakeClock(): void {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
 }
 
+/** Lets time pass until then. In contrast, `vi.setSystemTime` sets the clock of the computer, or lets it sleep. */
+export function passUntil(ms: number): void {
+  letRecordingsRun(ms - Date.now());
+  vi.setSystemTime(ms);
+}
+
+function letRecordingsRun(ms: number): void {
+  for (const recording of recorder.getActiveRecordings()) recording.startedAtMonotonicMs -= ms;
+}
+
+/** Waits until the recorder knows that a running capture receives something. Call this before letting much time pass. */
+export async function receiving(title?: string) {
+  const recording = await watchable(title);
+  await vi.waitFor(() => expect(recording.isFileMade).toBe(true));
+  return recording;
+}
+
 /** Call this after a restart of the household. */
 export async function loadModules(): Promise<void> {
   recorder = await import('../../src/services/recording/recorder.js');
@@ -35,6 +52,7 @@ export async function loadModules(): Promise<void> {
 /** Advances the clock by a minute and waits for the poll. */
 export async function nextPoll(): Promise<void> {
   const polls = home.backend.received('GET /api/recordings/pending').length;
+  letRecordingsRun(MIN);
   vi.advanceTimersByTime(MIN);
   await vi.waitFor(() => {
     expect(home.backend.received('GET /api/recordings/pending').length).toBeGreaterThan(polls);

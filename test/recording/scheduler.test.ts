@@ -12,6 +12,8 @@ import {
   loadModules,
   MIN,
   nextPoll,
+  passUntil,
+  receiving,
   recorder,
   records,
   rows,
@@ -91,6 +93,33 @@ test('a recording that has run for a while goes on when the clock is set back to
   expect(recorder.getActiveRecordings()).toEqual([recording]);
 });
 
+test('nothing is saved of a programme that was long over, but seemed to be on because the clock was behind', async () => {
+  home.backend.schedules.add(-120 * 60, -60 * 60);
+  const bootedAt = Date.now();
+  vi.setSystemTime(bootedAt - 90 * MIN);
+  await start();
+  const { filePath } = await watchable();
+  vi.setSystemTime(bootedAt);
+  vi.advanceTimersByTime(5000);
+  await vi.waitFor(() => expect([rows(), existsSync(filePath)]).toEqual([['failed'], false]));
+});
+
+test.each([
+  ['ahead', 30],
+  ['behind', -25],
+])('a recording is as long as it ran when the clock was %s as it began', async (_, errorMin) => {
+  const film = home.backend.schedules.add(-30 * 60, 60 * 60);
+  vi.setSystemTime(Date.now() + errorMin * MIN);
+  await start();
+  await receiving();
+  vi.setSystemTime(Date.now() - errorMin * MIN);
+  vi.advanceTimersByTime(5000);
+  passUntil(Date.parse(film.end_time));
+  vi.advanceTimersByTime(5000);
+  const [outcome] = await until(() => home.outcomes.length > 0 && home.outcomes);
+  expect(Math.abs((outcome?.durationSec ?? 0) - 60 * 60)).toBeLessThan(60);
+});
+
 test('a programme that the user records before its start and stops does not begin again', async () => {
   const { handleRecordingStart } = await import('../../src/services/link/tunnel/recordingCommands.js');
   const schedule = home.backend.schedules.add(600, 1200, { channel_number: '2.1' });
@@ -110,10 +139,10 @@ async function recordInOutage(fault: 'down' | { status: number }) {
   await start();
   home.backend.setFault('*', fault);
   vi.advanceTimersByTime(MIN);
-  const recording = await watchable(film.title);
+  const recording = await receiving(film.title);
   expect(recording.recordingId).toBe(film.id);
   const end = () => {
-    vi.setSystemTime(Date.parse(film.end_time));
+    passUntil(Date.parse(film.end_time));
     vi.advanceTimersByTime(5000);
     expect(recorder.getActiveRecordings()).toEqual([]);
   };
@@ -356,11 +385,11 @@ test.each([0, 2])(
     for (const title of ['Third', 'Fourth']) home.backend.schedules.add(600, 1200, { ...row, title });
     const nine = Date.now() + 10 * MIN;
     const wait = (minutes: number) => {
-      vi.setSystemTime(nine + minutes * MIN);
+      passUntil(nine + minutes * MIN);
       vi.advanceTimersByTime(5000);
     };
     await start();
-    await Promise.all([watchable('First'), watchable('Second')]);
+    await Promise.all([receiving('First'), receiving('Second')]);
     if (padding > 0) {
       wait(-padding);
       await nextPoll(); // finds no tuner

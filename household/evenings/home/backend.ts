@@ -65,6 +65,8 @@ export interface Row {
 export type Health =
   'up' | 'down' | 'silent' | 'error' | 'slow' | 'page' | 'deaf' | 'lossy' | 'readOnly' | 'refusing';
 
+/** The agent still asks for what leaves the list so shortly before its time. */
+export const ADVANCE_MS = 3_600_000;
 /** With a bad connection, two of ten requests are lost, and the answers to two others. */
 const LOST_REQUEST_MS = 235;
 const LOST_ANSWER_MS = 95;
@@ -231,6 +233,7 @@ export class Backend {
       case 'GET /guide/channels':
         return { channels: this.lineup };
       case 'POST /system/heartbeat': {
+        if (body.releasing === true) return {};
         const { recorder } = this;
         this.#whenHeard = () => {
           this.toldRecorder = recorder;
@@ -266,10 +269,10 @@ export class Backend {
         if (isDeepStrictEqual(timesOf(programme), programme.told)) programme.sentMs ??= now; // not changed since
       }
       for (const programme of cancelled) programme.unwantedMs ??= now;
-      // What leaves the list before its time, as the agent knows it, looks cancelled. The guide may have moved it into the past.
+      // What leaves the list long before its time looks cancelled, although the guide may have moved it into the past.
       for (const programme of missing) {
         const { startMs, paddingMs } = programme.told ?? programme;
-        if (startMs - paddingMs > now) programme.told = null;
+        if (startMs - paddingMs > now + ADVANCE_MS) programme.told = null;
       }
     };
   }

@@ -35,8 +35,9 @@ export function watchChances(home: Home): ReadonlyMap<Programme, Chances> {
       all.set(programme, chances);
       const isSaved = savedFiles(home, programme).length > 0;
       if (isHindered(home, programme)) chances.hinderedMs = now;
-      else if (isDue(programme, now, isSaved) && now - chances.hinderedMs >= RECOVERY_MS)
-        chances.moments.push(now);
+      // With new times, its recording may be due at once, before a provider's channel is prepared.
+      const readyMs = Math.max(chances.hinderedMs, programme.sentMs ?? 0) + RECOVERY_MS;
+      if (isDue(programme, now, isSaved) && now >= readyMs) chances.moments.push(now);
     }
     home.clock.after(LOOK_MS, look);
   };

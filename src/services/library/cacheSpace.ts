@@ -7,6 +7,7 @@ import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { readRecordingsSpace, setSpaceMaker } from '../core/diskCheck.js';
 import { areOnSameDrive, readVolumeSpace } from '../core/driveState.js';
 import { getMediaCacheDir } from '../core/paths.js';
+import { BYTES_PER_GB } from '../core/units.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
 
@@ -50,6 +51,13 @@ export function isSpaceNeededToRecord(): boolean {
 
 export async function isCacheDriveFull(): Promise<boolean> {
   return (await freeCacheGb()) < FULL_GB;
+}
+
+/** Deletes idle entries until a new one of this size fits on the caches' drive. Resolves to false when it never will. */
+export async function makeRoomFor(bytes: number): Promise<boolean> {
+  const isShort = async () => (await freeCacheGb()) - FULL_GB < bytes / BYTES_PER_GB;
+  await discardWhile(isShort, ['idle'], 'a film needs the space');
+  return !(await isShort());
 }
 
 export function startSpaceWatch(): void {

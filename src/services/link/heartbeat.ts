@@ -10,10 +10,11 @@ import { errorText, isRecord } from '../../util/records.js';
 import { updateTray } from '../core/agentState.js';
 import { noteLocalStreamTokenAccount } from '../core/userConfig.js';
 import { notifyDeviceUnreachable, notifyOffline, notifySignInRequired } from '../notifications/raisers.js';
-import { keepClaims, standbyLabel } from '../recording/deviceClaim.js';
+import { keepClaims, ownedDeviceIds, releaseDevices, standbyLabel } from '../recording/deviceClaim.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import {
   acceptsStreams,
+  getDeviceUnreachableSince,
   getPrimaryDevice,
   getTunerStatuses,
   isDeviceReachable,
@@ -40,6 +41,8 @@ export interface HeartbeatState {
   intervalMs: number;
 }
 
+/** A tuner device that only restarts answers again within this time. */
+const DEVICE_RESTART_MS = 120_000;
 /** The user is not notified after a single failed heartbeat. */
 const FAILED_BEATS_BEFORE_OFFLINE = 2;
 
@@ -108,7 +111,9 @@ async function beat(): Promise<void> {
     const disk = await collectDiskInfo();
     // Check the drive before sending the report: if the backend does not answer, the report takes long.
     guardDisk(disk).catch((error: unknown) => console.error('[heartbeat] disk guard threw', error));
-    if (await report(disk)) noteSuccess(disk);
+    if (!(await report(disk))) return;
+    noteSuccess(disk);
+    leaveDevicesToOthers();
   } catch (error) {
     noteFailure(error, sentAtMs);
   }
@@ -145,6 +150,19 @@ async function checkPrimaryDevice(): Promise<void> {
     return;
   }
   void followPrimaryDevice();
+}
+
+/**
+ * Lets another agent of the household record while this one reaches no tuner device, such as on a laptop that is away from home.
+ * Each heartbeat claims the devices again, and the backend would refuse them to the agent at home.
+ */
+function leaveDevicesToOthers(): void {
+  const sinceMs = getDeviceUnreachableSince();
+  if (sinceMs === null || Date.now() - sinceMs < DEVICE_RESTART_MS || ownedDeviceIds().length === 0) return;
+  if (getActiveRecordings().some(({ tunerUse }) => tunerUse !== null)) return; // only its status page does not answer
+  releaseDevices().catch((error: unknown) =>
+    console.warn(`[heartbeat] claim release threw — ${errorText(error)}`),
+  );
 }
 
 function noteSuccess({ recordingCount, diskFreeGb, diskTotalGb }: DiskInfo): void {

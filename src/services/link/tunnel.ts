@@ -17,6 +17,8 @@ import { p2pStatusMessage, setP2pStatusSink } from '../away/p2pAccess.js';
 import { setHlsCachedPlaylist } from '../core/hlsCachedPlaylist.js';
 import { replaceCopiedAgentId } from '../core/userConfig.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
+import { getPrimaryDevice, getPrimarySilentSince } from '../tuners/deviceClient.js';
+import { readLastKnownIps } from '../tuners/lastKnownDevices.js';
 import { BACKOFF_MAX_MS, backendBackoff } from './backoff.js';
 import { keepAlive } from './keepalive.js';
 import { handleMessage } from './tunnel/dispatch.js';
@@ -46,6 +48,8 @@ const BROKEN_CODE = 1006;
 const CONTESTED_LIFE_MS = 10_000;
 /** Agents that replace each other's connections for longer have the same id. Others hear in time which of them is on standby. */
 const CONTEST_MS = 180_000;
+/** How long an agent that is away from home leaves the connection to the one that has replaced it. */
+const GIVE_WAY_MS = 30 * 60_000;
 
 let stopped = true;
 /** True while the user is signed out. No connection attempts are made then. */
@@ -58,6 +62,8 @@ let dialledAccount: string | null = null;
 let dialledCredential: string | null = null;
 /** Since when each connection has been replaced soon after it was accepted; null when the last one was not. */
 let contestedSinceMs: number | null = null;
+/** When a connection was last replaced soon after it was accepted. */
+let replacedAtMs = 0;
 /** True when the backend had accepted the last connection before it ended. The work that waits for a connection is then done. */
 let wasAccepted = false;
 let reconnect: { timer: NodeJS.Timeout; delayMs: number } | null = null;
@@ -219,6 +225,7 @@ function followContest({ acceptedAtMs }: TunnelLink, code: number): void {
   const now = Date.now();
   const isContested = acceptedAtMs !== null && now - acceptedAtMs < CONTESTED_LIFE_MS && code !== BROKEN_CODE;
   contestedSinceMs = isContested ? (contestedSinceMs ?? now) : null;
+  if (isContested) replacedAtMs = now;
   if (contestedSinceMs === null || now - contestedSinceMs < CONTEST_MS) return;
   contestedSinceMs = null;
   if (!replaceCopiedAgentId()) return;
@@ -227,11 +234,19 @@ function followContest({ acceptedAtMs }: TunnelLink, code: number): void {
 }
 
 /**
- * Returns true while this agent is on standby and needs no connection. The backend keeps one connection per account, so a new one
- * would end that of the household's recorder, and with it the streams of viewers away from home.
+ * Returns true while this agent leaves the connection to the household's recorder, because it is on standby or away from home. The
+ * backend keeps one connection per account, so a new one would end that of the recorder, and with it the streams of viewers away
+ * from home.
  */
 function isLeftToRecorder(): boolean {
-  return wasAccepted && standbyLabel() !== null;
+  const givesWay = Math.abs(Date.now() - replacedAtMs) < GIVE_WAY_MS && isAwayFromTuners();
+  return wasAccepted && (givesWay || standbyLabel() !== null);
+}
+
+/** Returns true when the household has a tuner device, but it does not answer here. */
+function isAwayFromTuners(): boolean {
+  const isFound = getPrimaryDevice() !== null && getPrimarySilentSince() === null;
+  return !isFound && readLastKnownIps().length > 0;
 }
 
 function park(why: string): void {

@@ -78,7 +78,7 @@ export function startComposite(
     return getCompositeStatus();
   }
   stopComposite('replaced');
-  assertChannelsAdmissible(tiles, tiles.filter(usesTuner).length);
+  assertChannelsAdmissible(tiles, tiles.filter(({ consumesTuner }) => consumesTuner).length);
   const session = createSession(layout);
   setSession(session);
   for (const [index, source] of tiles.entries()) session.slots[index]?.assign(source);
@@ -95,7 +95,7 @@ export function assignSlot(slotIndex: number, channel: string, sources?: Composi
   session.lastAccess = Date.now();
   if (slot.channel === channel && !slot.failed) return getCompositeStatus();
   const source = sourceOf(channel, sources);
-  admitTiles([source], Number(usesTuner(source)) - Number(usesTuner(slot)));
+  admitTiles([source], Number(source.consumesTuner) - Number(slot.usesTuner));
   slot.assign(source);
   console.log(`[compositor] slot ${slotIndex} → channel ${channel}`);
   return getCompositeStatus();
@@ -124,7 +124,7 @@ export async function changeLayout(
       );
     return channel && channel !== slots[index]?.channel ? sourceOf(channel, sources) : null;
   });
-  const tunersAfter = next.filter((source, index) => usesTuner(source ?? slots[index])).length;
+  const tunersAfter = next.filter((source, index) => source?.consumesTuner ?? slots[index]?.usesTuner).length;
   const changed = next.filter((source) => source !== null);
   if (changed.length > 0) admitTiles(changed, tunersAfter - tunerUses('multiview').length);
 
@@ -132,7 +132,7 @@ export async function changeLayout(
   try {
     for (const slot of slots.splice(rects.length)) slot.close();
     for (const [index, source] of next.entries()) {
-      slots[index] ??= createSlot(index);
+      slots[index] ??= new Slot(index);
       if (source !== null) slots[index].assign(source);
     }
     session.layout = layout;
@@ -175,7 +175,7 @@ function rectsNamed(layout: string): readonly SlotRect[] {
 function createSession(layout: string): CompositeSession {
   const now = Date.now();
   const baseDir = mkdtempSync(join(tmpdir(), 'trevik-composite-')); // first, because it can fail
-  const slots = rectsNamed(layout).map((_, index) => createSlot(index));
+  const slots = rectsNamed(layout).map((_, index) => new Slot(index));
   const gate = new StartGate(slots);
   const session: CompositeSession = {
     layout,
@@ -195,10 +195,6 @@ function createSession(layout: string): CompositeSession {
   const health = new HealthTick(session);
   session.timers.push(setInterval(() => health.run(), HEALTH_TICK_MS).unref());
   return session;
-}
-
-function createSlot(index: number): Slot {
-  return new Slot(index, () => stopComposite('a recording needs its tuner'));
 }
 
 async function startFirstComposite(session: CompositeSession): Promise<void> {
@@ -225,10 +221,6 @@ function endBrokenSession(session: CompositeSession, what: string, cause: unknow
 function admitTiles(sources: readonly CompositeSlotSource[], additionalTuners: number): void {
   requireTunerDevice(sources);
   assertChannelsAdmissible(sources, additionalTuners);
-}
-
-function usesTuner(tile: Pick<Slot, 'channel' | 'consumesTuner'> | undefined): boolean {
-  return tile !== undefined && tile.channel !== null && tile.consumesTuner;
 }
 
 /** Starts the ffmpeg that draws all tiles. Its output goes into a new folder. If it fails, the session ends. */

@@ -84,8 +84,6 @@ export class Slot {
     repeats: false,
   });
 
-  /** Called when a recording needs the tuner. */
-  readonly #onTunerNeeded: () => void;
   readonly #videoHold = new VideoHold(this.video);
   readonly #filler: NodeJS.Timeout;
   #url: string | null = null;
@@ -102,9 +100,8 @@ export class Slot {
   /** True when the device must choose the tuner, because it refused the one that was named. */
   #forceAutoTune = false;
 
-  constructor(index: number, onTunerNeeded: () => void) {
+  constructor(index: number) {
     this.index = index;
-    this.#onTunerNeeded = onTunerNeeded;
     this.#filler = setInterval(() => this.#fill(), FILL_EVERY_MS).unref();
   }
 
@@ -114,6 +111,11 @@ export class Slot {
 
   get failed(): boolean {
     return this.failReason !== null;
+  }
+
+  /** True while the slot counts as a user of a tuner, even if it has failed. False when a recording has taken the tuner. */
+  get usesTuner(): boolean {
+    return this.#tunerUse !== null && this.#tunerUse.state !== 'leaving';
   }
 
   /** For logs. */
@@ -207,14 +209,16 @@ export class Slot {
   }
 
   #useTuner(channel: string): TunerUse {
-    const since = Date.now();
     return new TunerUse({
       purpose: 'multiview',
       channel,
       label: `multiview slot${this.index + 1}`,
       tile: this.index + 1,
-      demand: () => ({ by: 'viewer', since }),
-      giveUp: this.#onTunerNeeded,
+      demand: () => ({ by: 'viewer', since: -this.index }), // the first tile gives way last, because it is often the main one
+      giveUp: () => {
+        this.#stopFeeder();
+        this.#fail('a recording needs its tuner');
+      },
     });
   }
 

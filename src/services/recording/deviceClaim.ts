@@ -3,8 +3,10 @@
  * The backend decides. A device is allowed until the backend denies it, so an unreachable backend prevents no
  * recording.
  */
+import { getApiClient } from '../../session/api.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { settledWithin } from '../../util/settledWithin.js';
+import { getAgentId } from '../core/userConfig.js';
 
 /** The backend's lease on one tuner device. */
 interface DeviceClaim {
@@ -95,9 +97,17 @@ export function standbyLabel(): string | null {
   return `Standby — ${(denied && ownerOf(denied)) ?? 'another agent'} is the recorder`;
 }
 
-/** Returns the devices that are released at quit. */
+/** Returns the devices from which this agent records. */
 export function ownedDeviceIds(): string[] {
   return claims.filter((claim) => claim.granted).map((claim) => claim.hdhomerunId);
+}
+
+/** Lets another agent of the household record from this agent's devices. Before its next recording, this one asks again. */
+export async function releaseDevices(): Promise<void> {
+  askedAtMs = 0;
+  // The request must not contain any other field of a heartbeat; the backend would renew the claims.
+  const release = { agentId: getAgentId(), releasing: true, deviceIds: ownedDeviceIds() };
+  await getApiClient().post('/system/heartbeat', release);
 }
 
 function parseClaim(content: unknown): DeviceClaim {

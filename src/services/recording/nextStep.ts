@@ -39,13 +39,16 @@ export interface Programme {
   wish: 'listed' | 'instant' | 'unlisted' | 'cancelled' | 'stopped';
   /**
    * True when the programme may leave the list although nobody has cancelled it and this agent has not tried to record it:
-   * it had already begun when it left, or the guide has moved it after it was recorded, and the backend did not know of that
+   * it had already begun when it left, or may have, or the guide has moved it after it was recorded, and the backend did not know of that
    * recording yet when it last listed the programme.
    */
   mayLeaveList: boolean;
   /** True once the backend has accepted a start of the programme. Forgotten when the agent ends or the user signs out. */
   isAccepted: boolean;
-  /** How often in a row the backend did not find the schedule when a recording was to start. Counted at most once a minute. */
+  /**
+   * How often in a row the backend did not find the schedule when a recording was to start. Counted at most once a minute. Leaving
+   * the list before the start counts once.
+   */
   notFoundCount: number;
   /** When it was last counted; in epoch ms. */
   notFoundAtMs: number;

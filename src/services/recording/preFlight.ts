@@ -15,7 +15,7 @@ import {
 } from '../tuners/deviceClient.js';
 import { followChannels } from '../tuners/discovery.js';
 import { canFreeTunerForRecording } from '../tuners/tunerUse.js';
-import { findProgramme, saveProgrammes } from './programmes.js';
+import { findProgramme, isLeftToOtherAgent, saveProgrammes } from './programmes.js';
 import { isStartingOrRecording, isTunerExpected } from './recorder.js';
 import type { Schedule } from './schedule.js';
 import { resolveStreamUrl, scheduleConsumesTuner } from './streamSource.js';
@@ -57,6 +57,7 @@ export async function runPreFlight(schedule: Schedule): Promise<void> {
     await delay(RETRY_DELAY_MS, undefined, { ref: false });
     failure = await checkPreFlight(schedule);
   }
+  if (isLeftToOtherAgent(schedule)) return; // a problem of this computer does not matter to that one
   if (failure === null) {
     console.log(`[scheduler] Pre-flight OK for "${title}"`);
     noteWarning(id, null);

@@ -34,6 +34,11 @@ export interface Found {
 /** How long the record of a programme is kept after its end. The list of missed recordings goes back as far. */
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 const LAST_MINUTE_MS = 60_000;
+/**
+ * A programme that leaves the list so shortly before its start may have begun: by the backend's clock, or because the user has
+ * added padding or the guide has moved it. The backend is then asked at the start that is known here.
+ */
+const LONGEST_ADVANCE_MS = 3_600_000;
 /** After a start or a sleep, the agent hears within this time who may use the tuner device. */
 const CLAIMS_HEARD_MS = 120_000;
 
@@ -139,7 +144,8 @@ export function noteList(
     if (isBack) programme.problem = null; // nobody has tried since
     if ((wish !== 'listed' && !isBack) || listed.has(schedule.id)) continue;
     programme.wish = 'unlisted';
-    programme.mayLeaveList ||= hasBegun(programme);
+    programme.mayLeaveList ||= effectiveWindow(schedule).effStartMs < Date.now() + LONGEST_ADVANCE_MS;
+    if (!hasBegun(programme)) programme.notFoundCount = 1; // most likely, the user has cancelled it
   }
   const unheardSinceMs = awaySince();
   for (const schedule of schedules) {
@@ -158,19 +164,23 @@ export function noteList(
   forgetUseless();
 }
 
+/** Returns true when another agent of the household records the programme. */
+export function isLeftToOtherAgent(schedule: Schedule): boolean {
+  if (!scheduleConsumesTuner(schedule)) return false;
+  const device = getPrimaryDevice();
+  // While this agent finds no device, another one may still record from it.
+  return device === null ? standbyLabel() !== null : !mayRecordFrom(device.DeviceID).allowed;
+}
+
 /**
  * Notes whether this agent or another one records the programme. A change in the last minute is ignored, because it comes too
  * late for the other agent to begin.
  */
 export function noteRecorder({ schedule, byAnother }: Programme): void {
-  const device = getPrimaryDevice();
-  // While this agent finds no device, another one may still record from it.
-  const isAllowed = device === null ? standbyLabel() === null : mayRecordFrom(device.DeviceID).allowed;
-  const isThisAgent = isAllowed || !scheduleConsumesTuner(schedule);
   const nowMs = Date.now();
   if (!(nowMs < effectiveWindow(schedule).endMs - LAST_MINUTE_MS)) return;
   const current = byAnother.find(({ toMs }) => toMs === null);
-  if (isThisAgent) {
+  if (!isLeftToOtherAgent(schedule)) {
     if (current) current.toMs = nowMs;
   } else if (!current) {
     // The other agent may have begun as soon as this one was off or asleep.

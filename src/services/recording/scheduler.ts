@@ -20,6 +20,7 @@ import {
   cancelProgrammes,
   findAttempt,
   findProgramme,
+  isLeftToOtherAgent,
   noteList,
   saveProgrammes,
   unreportedProgrammes,
@@ -145,7 +146,7 @@ export function forgetSchedules(): void {
 export function getUpcomingSchedules(limit = 5): UpcomingSchedule[] {
   const now = Date.now();
   return allProgrammes()
-    .filter(isWanted)
+    .filter(isPlanned)
     .map(viewOf)
     .filter(({ effStartMs }) => effStartMs > now)
     .sort((a, b) => a.effStartMs - b.effStartMs)
@@ -164,7 +165,7 @@ export function getMissedSchedules(sinceMs = MISSED_LOOKBACK_MS): MissedSchedule
 
 /** Returns the number of recordings that have a timer. */
 export function getScheduledCount(): number {
-  return startTimers.size;
+  return allProgrammes().filter((one) => isPlanned(one) && startTimers.has(one.schedule.id)).length;
 }
 
 /** Returns the time of the last successful poll; null before the first. */
@@ -336,7 +337,7 @@ function setStartTimers(programme: Programme): void {
   const minutesTo = (ms: number) => Math.round((ms - Date.now()) / 60_000);
   const preFlight = () => {
     // After a sleep the check would come too late, and its result would be reported as the reason for the miss.
-    if (Date.now() >= effStartMs) return;
+    if (Date.now() >= effStartMs || !isPlanned(programme)) return;
     runPreFlight(schedule).catch((error: unknown) =>
       console.error(`[scheduler] Pre-flight error for "${title}"`, error),
     );
@@ -373,7 +374,7 @@ async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
       const what = isCatchUp ? 'catch up' : 'record';
       console.error(`[scheduler] Cannot ${what} "${title}" (${source.code}): ${source.message}`);
       programme.problem = source.code;
-      if (source.code === 'DEVICE_UNREACHABLE') watchMissingDevice();
+      if (source.code === 'DEVICE_UNREACHABLE' && !isLeftToOtherAgent(schedule)) watchMissingDevice();
       return;
     }
     // ffmpeg can only say that nothing came.
@@ -390,6 +391,11 @@ async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
       error,
     );
   }
+}
+
+/** Returns false for a programme that is probably cancelled, although the backend is still asked about it at its start. */
+function isPlanned(programme: Programme): boolean {
+  return isWanted(programme) && programme.notFoundCount === 0;
 }
 
 function viewOf({ schedule }: Programme): UpcomingSchedule {

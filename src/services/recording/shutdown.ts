@@ -1,9 +1,7 @@
 /** Tells the backend at quit how the running captures ended and which tuner devices another agent may use. */
-import { getApiClient } from '../../session/api.js';
 import { failureMessage } from '../../session/http.js';
 import { settledWithin } from '../../util/settledWithin.js';
-import { getAgentId } from '../core/userConfig.js';
-import { ownedDeviceIds } from './deviceClaim.js';
+import { ownedDeviceIds, releaseDevices } from './deviceClaim.js';
 import { getActiveRecordings, salvageForShutdown } from './recorder.js';
 
 /**
@@ -28,13 +26,12 @@ export async function finalizeActiveRecordingsBeforeQuit(capMs = DEFAULT_TIMEOUT
 }
 
 export async function releaseDeviceClaimsBeforeQuit(capMs = DEFAULT_TIMEOUT_MS): Promise<void> {
-  const deviceIds = ownedDeviceIds();
-  if (deviceIds.length === 0) return;
-  console.log(`[shutdown] releasing ${deviceIds.length} device claim(s)`);
+  const { length } = ownedDeviceIds();
+  if (length === 0) return;
+  console.log(`[shutdown] releasing ${length} device claim(s)`);
   const release = async () => {
     try {
-      // The request must not contain any other field of a heartbeat; the backend would renew the claims.
-      await getApiClient().post('/system/heartbeat', { agentId: getAgentId(), releasing: true, deviceIds });
+      await releaseDevices();
       console.log('[shutdown] device claims released');
     } catch (error) {
       console.warn(`[shutdown] claim release threw — ${failureMessage(error)}`);

@@ -67,7 +67,6 @@ export function isWithoutSignal(deviceError: string | null): boolean {
 }
 
 const recentOccupancy = new Map<string, { busy: ReadonlySet<number>; at: number }>();
-/** What the tuners of each device last received, in the order of their numbers. */
 const receivedChannels = new Map<string, readonly (string | null)[]>();
 let layoutOf: (ip: string) => TunerLayout | null = () => null;
 let readOccupancy: (ip: string) => Promise<Occupancy> = async () => null;
@@ -140,7 +139,7 @@ export function freeTunerFor({ ip, needsAtsc3 }: TunerNeed, claimant?: TunerClai
   const capable = layoutOf(ip)?.atsc3Capable ?? [];
   if (!needsAtsc3 || capable.length === 0) return freeTuner(claimant);
   // Where the device chose the tuner, its status page shows which one receives the user's channel.
-  const received = receivedChannels.get(ip) ?? [];
+  const received = getReceivedChannels(ip);
   const tunerOf = ({ tuner, user }: TunerUse) => tuner ?? received.indexOf(user.channel);
   return (
     freeTuner(claimant, (use) => capable.includes(tunerOf(use))) ??
@@ -162,6 +161,11 @@ export async function readTunerOccupancy(
 
 export function noteTunerOccupancy(ip: string, busy: ReadonlySet<number>, at = Date.now()): void {
   recentOccupancy.set(ip, { busy, at });
+}
+
+/** Returns what the device's tuners received at the last reading, in the order of their numbers. */
+export function getReceivedChannels(ip: string): readonly (string | null)[] {
+  return receivedChannels.get(ip) ?? [];
 }
 
 export function noteReceivedChannels(ip: string, channels: readonly (string | null)[]): void {

@@ -16,6 +16,7 @@ import {
   surroundAudioEnabled,
   withAacLayout,
 } from '../../media/audioArgs.js';
+import { makeRoomFor } from '../cacheSpace.js';
 import { convertVideo, DriveFullError, encodeVideoArgs, SourceReplacedError } from '../conversion.js';
 import {
   canSoundHaveGaps,
@@ -47,6 +48,7 @@ export interface GenerationSource {
 
 /** The facts of a source that decide how it is converted. */
 export interface SourceProbe {
+  durationSec: number | null;
   videoCodec: string | null;
   /** The same codec, or null if the video must be converted for every player. */
   copyableVideo: string | null;
@@ -170,6 +172,8 @@ async function generate(
 ): Promise<void> {
   const source = await probeSource(path, offsetSec, signal);
   const copy = directDecisions(source, caps);
+  // A copy of a large film would fill the drive within a minute, and end. Most films become smaller when they are converted.
+  if (copy.video && !(await makeRoomFor(await bytesAfter(offsetSec, path, source)))) copy.video = false;
   await writeFile(join(dir, PROFILE_FILENAME), JSON.stringify(profileOf(source, copy)));
 
   const name = `${kind}:${cacheId}`;
@@ -202,6 +206,12 @@ async function generate(
   console.log(`[hlsCache] generate done ${name} → ${dir}`);
 }
 
+/** Returns how much of a file comes after the offset. */
+async function bytesAfter(offsetSec: number, path: string, { durationSec }: SourceProbe): Promise<number> {
+  const { size } = await stat(path);
+  return durationSec ? size * Math.max(0, 1 - offsetSec / durationSec) : size;
+}
+
 /** Returns false when a segment is empty or cut off. */
 async function areSegmentsWhole(dir: string): Promise<boolean> {
   for (const name of await readdir(dir)) {
@@ -220,6 +230,7 @@ async function probeSource(path: string, offsetSec: number, signal: AbortSignal)
   const isAudioLate = soundStartSec !== null && soundStartSec - offsetSec > LATE_SOUND_SEC;
   const isRotated = facts.streams.some((stream) => stream.isRotated); // HLS segments cannot tell players to turn it
   return {
+    durationSec: facts.durationSec,
     videoCodec: codecOf(facts, 'video'),
     copyableVideo: isRotated ? null : copyableVideoOf(facts),
     audioCodecs: audio.map(({ codec }) => codec),

@@ -1,5 +1,6 @@
 /** Stops each capture at its deadline. The deadline moves when the programme runs longer. */
 import { setClockTimer } from '../../../util/clockTimer.js';
+import { asleepMs } from '../../core/sleepJournal.js';
 import { saveProgrammes } from '../programmes.js';
 import type { ScheduleWindow } from '../schedule.js';
 import { effectiveWindow } from '../schedule.js';
@@ -7,23 +8,30 @@ import { dropCapture } from './ending.js';
 import type { ActiveRecording } from './state.js';
 import { getActiveRecordings } from './state.js';
 
-/** How long after the beginning of a recording a clock that is set back is believed. */
+/** How long after the beginning of a recording a clock that is set is believed. */
 const CLOCK_SET_WITHIN_MS = 300_000;
 
 export function armDeadline(recording: ActiveRecording): void {
-  const { programme, title, recordingId, deadlineAt } = recording;
+  const { programme, attempt, title, recordingId, deadlineAt } = recording;
   recording.deadlineTimer?.cancel();
+  // Without a battery, or after another operating system, the clock can be hours off until it is set from the network. That happens
+  // soon after the start of the computer. Later, the new time may be the wrong one, and no recording may be lost.
+  const ranMs = () => performance.now() - recording.startedAtMonotonicMs;
+  const begunAtMs = () => Date.now() - ranMs() - asleepMs(attempt.begunAtMs, Date.now());
   const end = () => {
+    if (ranMs() < CLOCK_SET_WITHIN_MS && begunAtMs() > deadlineAt)
+      return void dropCapture(recording, 'The clock was behind, and the programme is over');
     console.log(`[recorder] Scheduled end reached for "${title}" — stopping ${recordingId}`);
     recording.end();
   };
-  // Two operating systems on one computer often leave each other a clock that is hours ahead until it is set from the network.
-  // That happens soon after the start of the computer. Later, the new time may be the wrong one, and no recording may be lost.
   const checkStart = () => {
-    const hasBegun = effectiveWindow(programme.schedule).effStartMs <= Date.now();
-    const isNew = performance.now() - recording.startedAtMonotonicMs < CLOCK_SET_WITHIN_MS;
-    if (hasBegun || !isNew) armDeadline(recording);
-    else void dropCapture(recording, 'The clock was ahead, and the programme has not begun yet');
+    if (ranMs() < CLOCK_SET_WITHIN_MS) {
+      if (effectiveWindow(programme.schedule).effStartMs > Date.now())
+        return void dropCapture(recording, 'The clock was ahead, and the programme has not begun yet');
+      attempt.begunAtMs = begunAtMs(); // otherwise, the recording would seem to be shorter than it is
+      recording.startedAt = new Date(attempt.begunAtMs);
+    }
+    armDeadline(recording);
   };
   recording.deadlineTimer = setClockTimer(deadlineAt, end, checkStart);
 }

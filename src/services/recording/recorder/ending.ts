@@ -123,13 +123,15 @@ function factsOf(recording: ActiveRecording): CaptureFacts {
   const { begunAtMs, endMs } = attempt;
   // While ffmpeg is being stopped, a silent drive saves nothing more.
   const endedAtMs = attempt.endedAtMs ?? Date.now();
+  const passedMs = endedAtMs - begunAtMs - asleepMs(begunAtMs, endedAtMs);
+  const ranMs = performance.now() - recording.startedAtMonotonicMs; // less, if the clock was behind and has been set
   return {
     recordingId,
     title,
     filePath,
     isFileMade,
     bytes: null,
-    capturedSec: Math.round((endedAtMs - begunAtMs - stalledMs - asleepMs(begunAtMs, endedAtMs)) / 1000),
+    capturedSec: Math.round((Math.min(passedMs, ranMs) - stalledMs) / 1000),
     requestedSec: Math.ceil((deadlineAt - begunAtMs) / 1000),
     programmeSec: endMs === null ? undefined : Math.round((endMs - begunAtMs) / 1000),
     missingSec: missingAtStartSec(programme, attempt),

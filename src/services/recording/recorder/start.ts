@@ -27,6 +27,7 @@ import { runCapture } from './run.js';
 import { findByProgramme, isStartingOrRecording, starting } from './state.js';
 import {
   describeBusyTuners,
+  giveWayToOtherAgent,
   isDeviceFull,
   planCaptureTune,
   readDeviceBusy,
@@ -116,6 +117,7 @@ async function mayUseDevice(programme: Programme): Promise<boolean> {
     console.warn(
       `[recorder] NOT recording "${title}" (${id}) — ${claim.reason}. Two agents tuning one device corrupts both outputs.`,
     );
+    await giveWayToOtherAgent(programme);
     return false;
   }
   if (device !== null && (await acceptsStreams(device))) return true;

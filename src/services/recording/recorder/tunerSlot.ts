@@ -6,6 +6,7 @@ import type { Occupancy, TuneChoice, TunerNeed } from '../../tuners/tunerChoice.
 import {
   describeTune,
   freeTunerFor,
+  getReceivedChannels,
   HANDOVER_WAITS_MS,
   makeIdleTunerGiveWay,
   planTune,
@@ -33,6 +34,8 @@ import { activeRecordings, findByProgramme, getActiveRecordings, resuming } from
  * that the recording gets the tuner.
  */
 const GIVE_WAY_MS = 5000;
+/** The same when another agent records. It may not ask for the tuner again before its next poll. */
+const GIVE_WAY_TO_OTHERS_MS = 65_000;
 /** How often the status page is read until it shows a tuner that has just been given back. */
 const HANDOVER_LOOKS = 3;
 /** A viewer keeps the tuner when a recording ends within this time. */
@@ -96,6 +99,19 @@ function makeOthersGiveWay(programme: Programme): boolean {
   return true;
 }
 
+/**
+ * Called for a programme that another agent of the household records. If that agent gets no tuner, one user of this agent gives
+ * way as for a recording here.
+ */
+export async function giveWayToOtherAgent(programme: Programme): Promise<void> {
+  const { channelNumber } = programme.schedule;
+  const viewers = tunerUses('live', 'raw', 'multiview');
+  if (viewers.length === 0 || !(await isDeviceFull(channelNumber))) return;
+  const received = getReceivedChannels(needOf(channelNumber).ip).filter((one) => one === channelNumber);
+  const isRecorded = received.length > viewers.filter(({ user }) => user.channel === channelNumber).length;
+  if (!isRecorded && makeOthersGiveWay(programme)) closeToViewers(programme, GIVE_WAY_TO_OTHERS_MS);
+}
+
 /** A recording gives way only in its end padding. */
 function tunerUserOf(programme: Programme): TunerUser {
   const { title, channelNumber } = programme.schedule;
@@ -115,13 +131,13 @@ function tunerUserOf(programme: Programme): TunerUser {
  * Refuses new streams for a short time, by reserving all tuners that count as free. Other programs at home
  * use them, so the device is full although our own count is not.
  */
-function closeToViewers(programme: Programme): void {
+function closeToViewers(programme: Programme, forMs = GIVE_WAY_MS): void {
   const seats: TunerUse[] = [];
   for (let seat = reserveFreeTuner(programme); seat !== null; seat = reserveFreeTuner(programme))
     seats.push(seat);
   setTimeout(() => {
     for (const seat of seats) seat.leave();
-  }, GIVE_WAY_MS).unref();
+  }, forMs).unref();
 }
 
 /**
