@@ -100,6 +100,7 @@ export function dropEntry(entry: RelayEntry): void {
 export function clearHarvest(entry: RelayEntry): void {
   entry.renditions = { video: null, audio: null };
   entry.variants = [];
+  entry.sharedFiles.clear();
   entry.lastPlaylists = { video: null, audio: null };
   entry.olderPlaylists = { video: null, audio: null };
 }

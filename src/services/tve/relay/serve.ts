@@ -129,8 +129,8 @@ async function serveResource(
     body.destroy();
     return end(res, status === 404 ? 404 : 502);
   }
-  if (segment?.kind === 'video') followLoad(deps, entry, segment, body, askedAt);
-  const data = toPlain === null ? body : toPlain(body);
+  const received = segment?.kind === 'video' ? followLoad(deps, entry, segment, body, askedAt) : body;
+  const data = toPlain === null ? received : toPlain(received);
   const needsClock = segment !== null && hasSeparateSound(entry);
   const isUnchanged = toPlain === null && !needsClock;
   const passed = (isUnchanged ? PASSED_HEADERS : PASSED_IF_CHANGED).flatMap((name) => {
