@@ -153,6 +153,24 @@ test('deletes a film only when no player receives its file any more', async () =
   expect(existsSync(film)).toBe(false);
 });
 
+test('keeps a better copy that has replaced a deleted film while somebody was watching that', async () => {
+  await worker.runPurgeOnce();
+  const film = file(join(recordings, 'film.mkv'));
+  const { registerLocalItem } = await import('../../src/services/library/libraryMaps.js');
+  await vi.waitFor(() => expect(Date.now()).toBeGreaterThan(statSync(film).ctimeMs));
+  registerLocalItem('film', film);
+  const { sendToViewer } = await import('../../src/services/library/hlsCache.js');
+  await sendToViewer('lib', 'film', async () => {});
+  enqueue('film', film);
+  expect(await worker.runPurgeOnce()).toMatchObject({ skipped: 1 });
+  await delay(20);
+  file(film);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 100_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(await worker.runPurgeOnce()).toMatchObject({ confirmed: 1 });
+  expect(existsSync(film)).toBe(true);
+});
+
 test('does nothing when the account has no library, or the backend is away or sends nonsense', async () => {
   for (const fault of [{ status: 404 }, 'down', { body: { items: 'none' } }] as const) {
     backend.setFault('GET /api/library/purge-pending', fault);

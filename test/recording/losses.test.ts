@@ -76,6 +76,7 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
   ['has no drive', film([[-2, 20]], noDrive), 21, {}, 'cutShort 20/60 RECORDINGS_VOLUME_ABSENT'],
   ['has had no drive so far', film([], noDrive), 1, {}, 'failed 0/60 RECORDINGS_VOLUME_ABSENT'],
   ['had no drive before a restart', film([], noDrive), 1, { awakeMs: 5000 }, 'asBefore'],
+  ['seems to be over, but the clock may be ahead', film([]), 63, { awakeMs: 5000 }, 'asBefore'],
   [
     'has no tuner',
     film([], { problem: 'NO_TUNER_AVAILABLE', waiting: { sinceMs: 0, isTold: true } }),

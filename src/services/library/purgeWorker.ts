@@ -49,8 +49,10 @@ const worker = createRepeatedTask(runPurgeOnce, {
  * by now.
  */
 const unconfirmed = new Set<QueuedItem['id']>();
-/** What the queue contained at the last pass; null before the first one. `undeleted` has the files that the pass has not deleted. */
-let lastQueue: { ids: Set<QueuedItem['id']>; atMs: number; undeleted: Set<string> } | null = null;
+/** What the queue contained at the last pass, with each item's `lastInLibraryMs`; null before the first pass. */
+let lastQueue: { items: Map<QueuedItem['id'], number>; atMs: number } | null = null;
+/** The files of this agent that a later pass will delete, because somebody is watching them or their drive is absent. */
+let postponed = new Set<string>();
 
 export function startPurgeWorker(): void {
   if (worker.start()) console.log(`[purgeWorker] started (every ${PURGE_INTERVAL_MS} ms)`);
@@ -60,10 +62,10 @@ export function stopPurgeWorker(): void {
   if (worker.stop()) console.log('[purgeWorker] stopped');
 }
 
-/** Deletes what the household has removed from its library. Returns the paths of the files that cannot be deleted yet. */
+/** Deletes what the household has removed from its library. Returns the paths of the files that will be deleted later. */
 export async function purgeNow(): Promise<ReadonlySet<string>> {
   await worker.run();
-  return lastQueue?.undeleted ?? new Set();
+  return postponed;
 }
 
 export async function runPurgeOnce(): Promise<PurgeCounts> {
@@ -72,8 +74,9 @@ export async function runPurgeOnce(): Promise<PurgeCounts> {
   const queue = await fetchQueue();
   if (queue === null) return counts;
   const earlier = lastQueue;
-  const undeleted = new Set(queue.map(({ path }) => path));
-  lastQueue = { ids: new Set(queue.map(({ id }) => id)), atMs, undeleted };
+  const items = new Map(queue.map(({ id }) => [id, lastInLibraryMs(id, earlier)]));
+  lastQueue = { items, atMs };
+  postponed = new Set();
   if (queue.length === 0) return counts;
 
   const agentId = await resolveAgentId();
@@ -86,12 +89,12 @@ export async function runPurgeOnce(): Promise<PurgeCounts> {
     const isOurs = (owner: unknown, own: string | null) => !owner || owner === own;
     const ours = isOurs(item.agentId, agentId) && isOurs(item.originAgent, installId);
     const isDone = unconfirmed.has(item.id);
-    const purgeNow = () => purge(item, folders, findNames, lastInLibraryMs(item.id, earlier));
-    const verdict = isDone ? 'confirmed' : ours ? await purgeNow() : 'skipped';
+    const purgeItem = () => purge(item, folders, findNames, items.get(item.id) ?? Infinity);
+    const verdict = isDone ? 'confirmed' : ours ? await purgeItem() : 'skipped';
     counts[verdict] += 1;
-    if (verdict !== 'confirmed') continue;
-    confirmed.push(item.id);
-    undeleted.delete(item.path);
+    if (verdict === 'confirmed') confirmed.push(item.id);
+    if (verdict === 'skipped' && ours) postponed.add(item.path);
+    if (verdict === 'failed') items.set(item.id, Infinity); // the attempt can have changed the file's time
   }
   if (confirmed.length > 0) {
     try {
@@ -132,8 +135,8 @@ function parseItem({ id, source_path: path, agent_id, origin_agent }: Record<str
  * with the same name, such as a better copy. Returns infinity when the time is unknown.
  */
 function lastInLibraryMs(id: QueuedItem['id'], earlier: typeof lastQueue): number {
-  if (earlier === null || earlier.ids.has(id)) return Number.POSITIVE_INFINITY;
-  return Math.max(earlier.atMs, itemListedAtMs(String(id)));
+  if (earlier === null) return Number.POSITIVE_INFINITY;
+  return earlier.items.get(id) ?? Math.max(earlier.atMs, itemListedAtMs(String(id)));
 }
 
 async function purge(

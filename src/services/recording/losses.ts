@@ -63,10 +63,11 @@ export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | '
   if (isMoved || isGivenUp(programme) || isUnsettled(programme, isActive)) return 'asBefore';
   const loss = lossOf(programme, nowMs, receivedUntilMs);
   const problem = problemOf(programme, facts);
+  // After a start or a sleep, the clock may be hours ahead until it is set from the network. And a problem may be over, which the
+  // next attempt shows.
+  if (facts.awakeMs < LASTING_PROBLEM_MS && !facts.isQuitting) return 'asBefore';
   if (isLast(programme, facts)) return loss ?? 'nothing';
   if (loss === null || problem === null || toldLoss !== null || isActive) return 'asBefore';
-  // After a start or a sleep, the problem may be over. The next attempt shows that.
-  if (facts.awakeMs < LASTING_PROBLEM_MS) return 'asBefore';
   const isStuck =
     (problem === 'NO_TUNER_AVAILABLE' && waiting?.isTold) ||
     (NO_ROOM.includes(problem) && isLasting(programme, savedUntilMs(programme), nowMs));

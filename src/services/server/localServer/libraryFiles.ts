@@ -5,7 +5,6 @@
 import { isInside } from '../../../util/isInside.js';
 import { exists, realpath } from '../../core/drives.js';
 import { assertOwnRecording, findRecording } from '../../library/importedRecordings.js';
-import type { LibraryFolder } from '../../library/libraryFolders.js';
 import {
   assertPathUnderEnabledFolder,
   describeFolderCache,
@@ -41,9 +40,8 @@ export async function resolveLibraryItemPath(itemId: string): Promise<string | n
  */
 export async function isGoneFromLibrary(itemId: string): Promise<boolean> {
   const source = await resolveItemSourcePath(itemId);
-  const isOfFolder = ({ path, enabled }: LibraryFolder) =>
-    enabled && source !== null && isInside(path, source);
-  if (source === null || !getCachedLibraryFolders().some(isOfFolder)) return false;
+  const folders = getCachedLibraryFolders().filter(({ enabled }) => enabled);
+  if (source === null || !folders.some(({ path }) => isInside(path, source))) return false;
   return !(await exists(source).catch(() => true));
 }
 
