@@ -118,11 +118,11 @@ export function lossOf(
 export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[] {
   const { schedule, attempts, obstacles } = programme;
   const { nowMs, isActive, receivedUntilMs } = facts;
-  const { startMs, effEndMs } = effectiveWindow(schedule);
+  const { startMs, endMs } = effectiveWindow(schedule);
   const last = obstacles.at(-1);
   const before = obstacles.slice(0, -1);
   const fromMs = Math.max(startMs, last?.untilMs ?? 0);
-  const toMs = Math.min(effEndMs, nowMs);
+  const toMs = Math.min(endMs, nowMs);
   if (!(fromMs < toMs) || lossOf(programme, nowMs, receivedUntilMs) === null) return obstacles;
   const problem = problemOf(programme, facts);
   const whyAway = problem === 'AGENT_SHUTDOWN' ? null : facts.whyAway(fromMs, toMs);

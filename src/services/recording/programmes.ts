@@ -13,7 +13,7 @@ import { isLossTold, withdrawLoss } from '../notifications/raisers.js';
 import { getPrimaryDevice } from '../tuners/deviceClient.js';
 import { mayRecordFrom, standbyLabel } from './deviceClaim.js';
 import type { Attempt, Obstacle, Programme } from './nextStep.js';
-import { attemptWithoutFile, hasSaved, isAnotherProgramme, isWanted } from './nextStep.js';
+import { attemptWithoutFile, hasSaved, isAnotherProgramme, isLeftOut, isWanted } from './nextStep.js';
 import type { Schedule } from './schedule.js';
 import { effectiveWindow, normalizeSchedule } from './schedule.js';
 import { scheduleConsumesTuner } from './streamSource.js';
@@ -144,8 +144,8 @@ export function noteList(
     if (isBack) programme.problem = null; // nobody has tried since
     if ((wish !== 'listed' && !isBack) || listed.has(schedule.id)) continue;
     programme.wish = 'unlisted';
+    if (!isLeftOut(programme) && !hasBegun(programme)) programme.notFoundCount = 1; // most likely, the user has cancelled it
     programme.mayLeaveList ||= effectiveWindow(schedule).effStartMs < Date.now() + LONGEST_ADVANCE_MS;
-    if (!hasBegun(programme)) programme.notFoundCount = 1; // most likely, the user has cancelled it
   }
   const unheardSinceMs = awaySince();
   for (const schedule of schedules) {
