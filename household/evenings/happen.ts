@@ -203,6 +203,7 @@ function programmeOf(home: Home, event: Event & { does: 'schedule' | 'recordNow'
     account: event.account ?? 'user',
     sentMs: null,
     told: null,
+    looksCancelled: false,
     heardMs: null,
     unwantedMs: null,
     refusedMs: null,

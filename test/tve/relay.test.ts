@@ -1,6 +1,7 @@
 /** Tests the relay between ffmpeg and a network whose tokens expire. The test supplies the harvest results. */
 import { execFile, execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createCipheriv } from 'node:crypto';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -30,6 +31,7 @@ import { redact } from '../../src/util/redact.js';
 import { until } from '../household.js';
 
 const HOUR_MS = 3_600_000;
+const SECRET = 'sixteen letters.';
 
 let site: Server;
 let base: string;
@@ -176,47 +178,61 @@ test('records a stream of fragmented MP4 readably when it begins with an advert 
   expect(heights.toString()).toMatch(/^(180\D+){50}(360\D+){40}$/);
 });
 
-test('records adverts with their sound when the network sends the sound separately and the clock of the adverts begins anew', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'segments-'));
-  segmentFolder = folder;
-  const encode = (name: string, startSec: number) => {
-    const clock = `-itsoffset ${startSec} -f lavfi -i`;
-    const input = `-copyts ${clock} testsrc2=s=160x90:r=25:d=16 ${clock} sine=r=48000:d=16 -map 0:v -map 1:a`;
-    const hls = `-f hls -hls_time 2 -hls_list_size 0 -mpegts_copyts 1 -hls_segment_filename ${name}%v-%d.ts`;
-    const streams = `-c:v libx264 -g 50 -var_stream_map v:0,agroup:a\u00a0a:0,agroup:a ${hls} ${name}%v.m3u8`;
-    const args = `-v error ${input} ${streams}`.split(' ').map((arg) => arg.replace('\u00a0', ' '));
-    execFileSync('ffmpeg', args, { cwd: folder });
-  };
-  encode('film', 80_000); // ffmpeg takes 10 s for a later time than this, because time stamps begin anew after 26 hours
-  encode('advert', 10);
-  const segments = (name: string, from: number, to: number) =>
-    Array.from({ length: to - from }, (_, at) => `#EXTINF:2,\n/${name}KIND-${from + at}.ts?t=TOKEN\n`).join(
-      '',
-    );
-  const parts = [segments('film', 0, 3), segments('advert', 0, 7), segments('film', 3, 7)];
-  mediaPlaylist = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n${parts.join('#EXT-X-DISCONTINUITY\n')}`;
-  const sound = '#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",NAME="a",URI="/1.m3u8?t=one"';
-  const masterText = `#EXTM3U\n${sound}\n#EXT-X-STREAM-INF:BANDWIDTH=1,RESOLUTION=160x90,AUDIO="a"\n/0.m3u8?t=one\n`;
-  harvest = async () => ({ ...found(), masterText });
-  const input = ['-v', 'error', '-live_start_index', '0', '-i', `${relay}/lake/master.m3u8`];
-  const recording = join(folder, 'recording.ts');
-  await promisify(execFile)('ffmpeg', [...input, '-c', 'copy', '-t', '26', recording]);
-  const show = '-v error -show_entries packet=stream_index,pts_time -of csv=p=0'.split(' ');
-  const packets = execFileSync('ffprobe', [...show, recording])
-    .toString()
-    .trim()
-    .split(/\s+/);
-  const reached = [0, 0];
-  let distance = 0;
-  for (const packet of packets) {
-    const [stream = 0, seconds = 0] = packet.split(',').map(Number);
-    reached[stream] = seconds;
-    if (Math.min(...reached) > 0)
-      distance = Math.max(distance, Math.abs((reached[0] ?? 0) - (reached[1] ?? 0)));
-  }
-  expect(distance).toBeLessThan(1);
-  expect(Math.max(...reached)).toBeGreaterThan(25);
-});
+test.each([
+  ['', ''],
+  [' and encrypts it', '#EXT-X-KEY:METHOD=AES-128,URI="/key?t=TOKEN"\n'],
+])(
+  'records adverts with their sound when their clock begins anew and the network sends the sound separately%s',
+  async (_, key) => {
+    const folder = mkdtempSync(join(tmpdir(), 'segments-'));
+    segmentFolder = folder;
+    const encode = (name: string, startSec: number) => {
+      const clock = `-itsoffset ${startSec} -f lavfi -i`;
+      const input = `-copyts ${clock} testsrc2=s=160x90:r=25:d=16 ${clock} sine=r=48000:d=16 -map 0:v -map 1:a`;
+      const hls = `-f hls -hls_time 2 -mpegts_copyts 1 -hls_segment_filename ${name}%v-%d.ts ${name}%v.m3u8`;
+      const streams = ['-c:v', 'libx264', '-g', '50', '-var_stream_map', 'v:0,agroup:a a:0,agroup:a'];
+      execFileSync('ffmpeg', ['-v', 'error', ...input.split(' '), ...streams, ...hls.split(' ')], {
+        cwd: folder,
+      });
+    };
+    encode('film', 80_000); // ffmpeg takes 10 s for a later time than this, because time stamps begin anew after 26 hours
+    encode('advert', 10);
+    const names = (name: string, from: number, to: number) =>
+      Array.from({ length: to - from }, (_, index) => `${name}KIND-${from + index}.ts`);
+    const parts = [names('film', 0, 3), names('advert', 0, 7), names('film', 3, 7)];
+    for (const [number, name] of key === '' ? [] : parts.flat().entries()) {
+      const vector = Buffer.from(number.toString(16).padStart(32, '0'), 'hex');
+      for (const file of ['0', '1'].map((kind) => join(folder, name.replace('KIND', kind)))) {
+        const cipher = createCipheriv('aes-128-cbc', SECRET, vector);
+        writeFileSync(file, Buffer.concat([cipher.update(readFileSync(file)), cipher.final()]));
+      }
+    }
+    writeFileSync(join(folder, 'key'), SECRET);
+    const listed = parts.map((part) => part.map((name) => `#EXTINF:2,\n/${name}?t=TOKEN\n`).join(''));
+    mediaPlaylist = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n${key}${listed.join('#EXT-X-DISCONTINUITY\n')}`;
+    const sound = '#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",NAME="a",URI="/1.m3u8?t=one"';
+    const masterText = `#EXTM3U\n${sound}\n#EXT-X-STREAM-INF:BANDWIDTH=1,RESOLUTION=160x90,AUDIO="a"\n/0.m3u8?t=one\n`;
+    harvest = async () => ({ ...found(), masterText });
+    const input = ['-v', 'error', '-live_start_index', '0', '-i', `${relay}/lake/master.m3u8`];
+    const recording = join(folder, 'recording.ts');
+    await promisify(execFile)('ffmpeg', [...input, '-c', 'copy', '-t', '26', recording]);
+    const show = '-v error -show_entries packet=stream_index,pts_time -of csv=p=0'.split(' ');
+    const packets = execFileSync('ffprobe', [...show, recording])
+      .toString()
+      .trim()
+      .split(/\s+/);
+    const reached = [0, 0];
+    let distance = 0;
+    for (const packet of packets) {
+      const [stream = 0, seconds = 0] = packet.split(',').map(Number);
+      reached[stream] = seconds;
+      if (Math.min(...reached) > 0)
+        distance = Math.max(distance, Math.abs((reached[0] ?? 0) - (reached[1] ?? 0)));
+    }
+    expect(distance).toBeLessThan(1);
+    expect(Math.max(...reached)).toBeGreaterThan(25);
+  },
+);
 
 test('continues in a lower quality when the segments load slowly, until ffmpeg has stopped reading the stream', async () => {
   const variant = (height: number) =>

@@ -35,6 +35,8 @@ export interface Programme extends Times {
   sentMs: number | null;
   /** The times that the agent was last sent; null when it knows of no schedule. */
   told: Times | null;
+  /** True when the programme has left the list shortly before its start. Only the answer to a start tells the agent more. */
+  looksCancelled: boolean;
   /** When the agent first heard of the programme; null before that, and after a sign-out. */
   heardMs: number | null;
   /** When the agent could first know that the schedule is cancelled or the recording stopped. */
@@ -66,7 +68,7 @@ export type Health =
   'up' | 'down' | 'silent' | 'error' | 'slow' | 'page' | 'deaf' | 'lossy' | 'readOnly' | 'refusing';
 
 /** The agent still asks for what leaves the list so shortly before its time. */
-export const ADVANCE_MS = 3_600_000;
+const ADVANCE_MS = 3_600_000;
 /** With a bad connection, two of ten requests are lost, and the answers to two others. */
 const LOST_REQUEST_MS = 235;
 const LOST_ANSWER_MS = 95;
@@ -219,6 +221,9 @@ export class Backend {
           };
           return 404;
         }
+        this.#whenHeard = () => {
+          programme.looksCancelled = false;
+        };
         return { recording_id: this.addRow(programme, 'this').id };
       }
       case 'POST /api/recordings/preflight-warn': {
@@ -266,6 +271,7 @@ export class Backend {
         programme.heardMs ??= now;
         this.#listed.add(programme);
         programme.told = times[index] ?? null;
+        programme.looksCancelled = false;
         if (isDeepStrictEqual(timesOf(programme), programme.told)) programme.sentMs ??= now; // not changed since
       }
       for (const programme of cancelled) programme.unwantedMs ??= now;
@@ -273,6 +279,7 @@ export class Backend {
       for (const programme of missing) {
         const { startMs, paddingMs } = programme.told ?? programme;
         if (startMs - paddingMs > now + ADVANCE_MS) programme.told = null;
+        else if (startMs - paddingMs > now) programme.looksCancelled = true;
       }
     };
   }

@@ -57,7 +57,7 @@ function isDue(programme: Programme, now: number, isSaved: boolean): boolean {
 
 function isHindered(home: Home, programme: Programme): boolean {
   const { clock, disk, box, obstacles } = home;
-  const { channel, told, account } = programme;
+  const { channel, told, account, looksCancelled } = programme;
   if (told === null || account !== home.signedInAs || disk.freeBytes() < NEEDED_BYTES) return true;
   const isWeb = WEB_CHANNELS.includes(channel);
   const harmless = isWeb ? HARMLESS_FOR_WEB : HARMLESS;
@@ -65,7 +65,7 @@ function isHindered(home: Home, programme: Programme): boolean {
     one.fromMs <= clock.now &&
     one.toMs > clock.now - LOOK_MS &&
     (one.channel ?? channel) === channel &&
-    !harmless.includes(one.what);
+    (!harmless.includes(one.what) || (looksCancelled && one.what === 'backend'));
   if (obstacles.some(isInTheWay)) return true;
   if (isWeb || isRecorded(home, programme)) return false;
   if (clock.now >= programme.endMs && areTunersNeeded(home)) return true;

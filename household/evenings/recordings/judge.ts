@@ -1,7 +1,6 @@
 /** Compares what was recorded and told on an evening with what the household would expect. */
 import type { Fault } from '../evening.js';
 import { MIN } from '../evening.js';
-import { ADVANCE_MS } from '../home/backend.js';
 import type { Home } from '../home/home.js';
 import { checkAlerts, checkConditions, checkWarnings } from './alerts.js';
 import type { watchChances } from './chances.js';
@@ -84,11 +83,9 @@ function checkUnwanted(home: Home, { programme, files, rows }: Result, complain:
     if (account === 'user' && isSignedOut) complain('recorded while signed out', times);
     if (isStopOfOldTime && cancelledMs === null) continue;
     const isTold = toMs > (unwantedMs ?? toMs) + 20 * SEC;
-    // If a programme leaves the list shortly before it begins or later, only the answer to a start says whether it is cancelled.
+    // If a programme leaves the list after it has begun, only the answer to a start says whether it is cancelled.
     const isAnswerLost =
-      rows.length === 0 &&
-      (unwantedMs ?? 0) > startMs - paddingMs - ADVANCE_MS &&
-      home.had(fromMs, fromMs, 'backend');
+      rows.length === 0 && (unwantedMs ?? 0) > startMs - paddingMs && home.had(fromMs, fromMs, 'backend');
     // The agent needs two refusals to stop a recording. Time in which it could not ask does not count.
     const outages = home.obstacles.filter(({ what }) => ['backend', 'agent off', 'signOut'].includes(what));
     const refusedForMs = toMs - (refusedMs ?? toMs) - covered(outages, refusedMs ?? toMs, toMs);

@@ -50,7 +50,7 @@ export interface Programme {
    * the list before the start counts once.
    */
   notFoundCount: number;
-  /** When it was last counted; in epoch ms. */
+  /** When the backend last did not find it; in epoch ms, or 0. */
   notFoundAtMs: number;
   /** Oldest first. Of those that saved nothing, only the last two are kept. */
   attempts: Attempt[];
@@ -249,6 +249,11 @@ export function attemptWithoutFile({ attempts }: Programme): Attempt | undefined
 export function asksFirst(programme: Programme): boolean {
   const { waiting, problem, notFoundCount } = programme;
   return (isLeftOut(programme) && !waiting?.isTold) || problem === 'SIGNED_OUT' || notFoundCount > 0;
+}
+
+/** Returns true when the programme has left the list before its start, and the backend has not been asked about it yet. */
+export function isProbablyCancelled({ wish, notFoundCount, notFoundAtMs }: Programme): boolean {
+  return wish === 'unlisted' && notFoundCount > 0 && notFoundAtMs === 0;
 }
 
 /** Returns true when the programme has left the list, and only the backend knows whether it is still wanted. */

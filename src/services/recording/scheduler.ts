@@ -12,7 +12,7 @@ import { getChannelCapability } from '../tuners/deviceClient.js';
 import { getMaxConcurrentStreams, onTunerFreed } from '../tuners/tunerUse.js';
 import { lossOf } from './losses.js';
 import type { Programme } from './nextStep.js';
-import { isWanted, nextStep, resumesAtOnce } from './nextStep.js';
+import { isProbablyCancelled, isWanted, nextStep, resumesAtOnce } from './nextStep.js';
 import { noteObstacles, tellOfLosses } from './notifyWiring.js';
 import { runPreFlight, warmTveForSchedule } from './preFlight.js';
 import {
@@ -395,7 +395,7 @@ async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
 
 /** Returns false for a programme that is probably cancelled, although the backend is still asked about it at its start. */
 function isPlanned(programme: Programme): boolean {
-  return isWanted(programme) && programme.notFoundCount === 0;
+  return isWanted(programme) && !isProbablyCancelled(programme);
 }
 
 function viewOf({ schedule }: Programme): UpcomingSchedule {

@@ -16,7 +16,7 @@ import { exists } from '../../core/drives.js';
 import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { ensureFlatSymlink, flatLinkPathOf, isWorthKeeping, removeFlatSymlink } from '../captureFile.js';
 import type { Attempt, Programme } from '../nextStep.js';
-import { isLeftOut, isOnlyPaddingLeft, isWanted, mayBeCancelled } from '../nextStep.js';
+import { isLeftOut, isOnlyPaddingLeft, isProbablyCancelled, isWanted, mayBeCancelled } from '../nextStep.js';
 import {
   accountOf,
   allFound,
@@ -60,6 +60,7 @@ export async function reportStart(programme: Programme): Promise<Attempt | null>
   const { title, id } = programme.schedule;
   if (!isWanted(programme)) return null; // cancelled while its start was prepared
   const isRepeated = isLeftOut(programme);
+  const needsAnswer = isProbablyCancelled(programme);
   const attempt = beginAttempt(programme);
   // If the rest of the padding cannot be received, the backend must not list a failed recording beside the complete one.
   const isPadding = isOnlyPaddingLeft(programme, Date.now());
@@ -70,7 +71,7 @@ export async function reportStart(programme: Programme): Promise<Attempt | null>
     await within(patienceMs, askToStart(programme, attempt), 'the backend takes too long');
   } catch (error) {
     const status = failedStatus(error); // `postRecordingEvent` has logged it
-    if (isRefusal(status, isRepeated)) {
+    if (needsAnswer || isRefusal(status, isRepeated)) {
       if (status === 401) programme.problem = 'SIGNED_OUT';
       dropAttempt(programme, attempt);
       return null;

@@ -28,11 +28,8 @@ export interface RelayEntry {
   lastPlaylists: { video: string | null; audio: string | null };
   /** The last good media playlists before the newest harvest. ffmpeg may still load the segments that they name. */
   olderPlaylists: { video: string | null; audio: string | null };
-  /**
-   * The initialisation sections that the playlists have named, by the signature of their address. `data` is null until one is
-   * loaded.
-   */
-  initSections: Map<string, { token: string; data: Promise<Buffer> | null }>;
+  /** The keys and initialisation sections that the playlists have named. `data` is null until the file is needed. */
+  sharedFiles: Map<string, { token: string; data: Promise<Buffer> | null }>;
   /** Only for networks that send picture and sound separately. */
   timelines: Timelines;
   /** The requests for media playlists in progress. */
@@ -72,7 +69,7 @@ export function entryOf(id: string): RelayEntry {
     lastMeasured: -1,
     lastPlaylists: { video: null, audio: null },
     olderPlaylists: { video: null, audio: null },
-    initSections: new Map(),
+    sharedFiles: new Map(),
     timelines: { video: null, audio: null },
     readings: { video: null, audio: null },
     isUnreachable: { video: false, audio: false },
@@ -103,6 +100,7 @@ export function dropEntry(entry: RelayEntry): void {
 export function clearHarvest(entry: RelayEntry): void {
   entry.renditions = { video: null, audio: null };
   entry.variants = [];
+  entry.sharedFiles.clear();
   entry.lastPlaylists = { video: null, audio: null };
   entry.olderPlaylists = { video: null, audio: null };
 }

@@ -3,6 +3,7 @@
  * would otherwise have gaps.
  */
 import type { Readable } from 'node:stream';
+import { PassThrough, pipeline } from 'node:stream';
 import { pickVariant } from '../hlsPlaylist.js';
 import type { RelayEntry } from './entries.js';
 import type { RelayDeps } from './state.js';
@@ -11,14 +12,14 @@ import type { Segment } from './timeline.js';
 /** A stream that has fallen behind this far loses segments soon, because some playlists name only those of half a minute. */
 const LONGEST_DELAY_MS = 20_000;
 
-/** Follows how long a video segment takes to load. It was requested at `askedAt`. */
+/** Follows how long a video segment takes to load, and returns its data. It was requested at `askedAt`. */
 export function followLoad(
   deps: RelayDeps,
   entry: RelayEntry,
   { number, durationMs }: Segment,
   data: Readable,
   askedAt: number,
-): void {
+): Readable {
   let pausedAt = 0;
   let pausedMs = 0; // while ffmpeg is busy; some read only as fast as the stream plays
   data.on('pause', () => {
@@ -36,6 +37,7 @@ export function followLoad(
     entry.delayMs = Math.max(0, entry.delayMs + loadMs - durationMs);
     if (entry.delayMs >= LONGEST_DELAY_MS) lowerQuality(entry);
   });
+  return pipeline(data, new PassThrough(), () => {}); // the events `pause` and `resume` come only with a pipe
 }
 
 function lowerQuality(entry: RelayEntry): void {

@@ -1,19 +1,20 @@
 /** Answers ffmpeg: the local master playlist, the rewritten media playlists, and the segments and keys that they name. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { settledWithin } from '../../../util/settledWithin.js';
 import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
 import { CHECK_FAILED, DRM } from '../harvestResult.js';
-import { buildLocalMaster, classifyEncryption, pickVariant } from '../hlsPlaylist.js';
+import { buildLocalMaster, pickVariant } from '../hlsPlaylist.js';
 import { hasExpired } from '../streamLife.js';
 import type { UpstreamResponse } from '../tveSession.js';
 import { timed } from '../tveSession.js';
 import { isSameSecret, relayPath, verifyResource } from './addresses.js';
 import type { MediaKind, RelayEntry } from './entries.js';
 import { entryOf, isPlaying } from './entries.js';
-import { asTransportStream, convert, initSectionOf } from './fragments.js';
 import { harvestNetwork } from './harvests.js';
 import { readMedia } from './media.js';
+import { plainReader, staysEncrypted, withPlainSegments } from './plainSegments.js';
 import { prepareNetwork } from './prepare.js';
 import { followLoad } from './quality.js';
 import { renewAddress } from './renewal.js';
@@ -28,6 +29,7 @@ const PLAYLIST_PATIENCE_MS = 5000;
 const RENEWAL_PATIENCE_MS = 8000;
 const WHOLE_FILE = 'bytes=0-';
 const PASSED_HEADERS = ['content-type', 'content-length', 'content-range'] as const;
+const PASSED_IF_CHANGED = ['content-range'] as const;
 
 /** Answers 404 to every request without the secret. */
 export async function answer(req: IncomingMessage, res: ServerResponse): Promise<void> {
@@ -86,7 +88,7 @@ async function serveMedia(
   if (canWait && (await reading) === 'drm') return refuse(res, 403, DRM.detail);
   const playlist = entry.lastPlaylists[kind];
   if (playlist === null) end(res, 502);
-  else sendPlaylist(res, asTransportStream(entry, playlist));
+  else sendPlaylist(res, withPlainSegments(entry, playlist));
 }
 
 async function serveResource(
@@ -107,9 +109,9 @@ async function serveResource(
   const segment = findSegment(entry, url);
   const askedAt = deps.now();
   let upstream: UpstreamResponse;
-  let initSection: Buffer | null;
+  let toPlain: ((segment: Readable) => Readable) | null;
   try {
-    initSection = await initSectionOf(deps, entry, query);
+    toPlain = await plainReader(deps, entry, query);
     upstream = await load(url);
     if (!isFound(upstream) && hasExpired(upstream, entry.lastGoodAt.video, deps.now())) {
       const renewal = renewAddress(deps, entry, url, `segment ${upstream.status}`);
@@ -127,23 +129,23 @@ async function serveResource(
     body.destroy();
     return end(res, status === 404 ? 404 : 502);
   }
-  if (segment?.kind === 'video') followLoad(deps, entry, segment, body, askedAt);
-  const data = initSection === null ? body : convert(initSection, body);
+  const received = segment?.kind === 'video' ? followLoad(deps, entry, segment, body, askedAt) : body;
+  const data = toPlain === null ? received : toPlain(received);
   const needsClock = segment !== null && hasSeparateSound(entry);
-  const isUnchanged = data === body && !needsClock;
-  const passed = (isUnchanged ? PASSED_HEADERS : []).flatMap((name) => {
+  const isUnchanged = toPlain === null && !needsClock;
+  const passed = (isUnchanged ? PASSED_HEADERS : PASSED_IF_CHANGED).flatMap((name) => {
     const value = answered[name];
     return value === undefined ? [] : [[name, value] as const];
   });
-  res.writeHead(isUnchanged ? status : 200, { 'cache-control': 'no-store', ...Object.fromEntries(passed) });
+  res.writeHead(status, { 'cache-control': 'no-store', ...Object.fromEntries(passed) });
   // If one side closes its connection, the other one is closed too.
   await pipeline(needsClock ? onOneClock(entry.timelines, segment, data) : data, res).catch(() => {});
 }
 
-/** Encrypted segments cannot be changed. */
-function hasSeparateSound({ renditions, lastPlaylists }: RelayEntry): boolean {
-  const playlists = [lastPlaylists.video, lastPlaylists.audio];
-  return renditions.audio !== null && playlists.every((text) => classifyEncryption(text ?? '') === 'none');
+/** Returns true if the time stamps of picture and sound have to be brought together, and the relay can read them. */
+function hasSeparateSound(entry: RelayEntry): boolean {
+  const { video, audio } = entry.lastPlaylists;
+  return entry.renditions.audio !== null && ![video, audio].some((text) => staysEncrypted(entry, text ?? ''));
 }
 
 function isFound({ status }: UpstreamResponse): boolean {
