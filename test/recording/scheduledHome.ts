@@ -11,6 +11,11 @@ export let recorder: typeof import('../../src/services/recording/recorder.js');
 export let scheduler: typeof import('../../src/services/recording/scheduler.js');
 export let records: typeof import('../../src/services/recording/programmes.js');
 beforeEach(async () => {
+  // For the agent, hours pass in a moment of real time. So it must not wait because it has only just started.
+  vi.doMock('../../src/services/core/sleepJournal.js', async (load) => ({
+    ...(await load<object>()),
+    awakeMs: () => Number.POSITIVE_INFINITY,
+  }));
   home = await startHousehold({ tuners: 3, ownTuners: 2 });
   home.box.faults.startDelayMs = AHEAD_MS;
   await loadModules();
