@@ -54,8 +54,12 @@ function checkMinutes(home: Home, result: Result, moments: number[], complain: C
   for (const [index, { fromMs }] of files.entries()) {
     if ((files[index - 1]?.toMs ?? 0) - fromMs > 10 * SEC)
       complain('recorded twice', `from ${timeOf(fromMs)}`);
+    // This agent hears of each change within a minute.
     const isTold = home.obstacles.some(
-      (one) => one.what === 'anotherRecorder' && isIn(fromMs - HEARTBEAT_MS)(one) && isIn(fromMs)(one),
+      (one) =>
+        one.what === 'anotherRecorder' &&
+        one.fromMs <= fromMs - HEARTBEAT_MS &&
+        one.toMs >= fromMs + HEARTBEAT_MS,
     );
     if (isTold && byAnother.some(isIn(fromMs)) && !home.had(fromMs - HEARTBEAT_MS, fromMs, 'backend'))
       complain('recorded by two agents', `from ${timeOf(fromMs)}`);
