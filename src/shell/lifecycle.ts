@@ -1,7 +1,7 @@
 /** Starts, quits and restarts the process. Only one agent runs for each data folder, and services can delay a quit. */
 
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs';
+import { closeSync, existsSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { createConnection, createServer } from 'node:net';
 import { homedir } from 'node:os';
@@ -117,7 +117,7 @@ async function takeInstanceLock(
     const takeover = join(dir, 'instance.takeover');
     while (!(await openRunningAgent(path, desktop))) {
       // Only one starting process at a time may check whether a socket is stale, and replace it.
-      if (!claimFolder(takeover)) {
+      if (!claimFile(takeover)) {
         await sleep(50);
         continue;
       }
@@ -147,11 +147,16 @@ function socketPath(dir: string, name: string): string {
 }
 
 /**
- * Returns true when this process has created the folder. A stale folder of a crashed process is removed for the next
- * try.
+ * Returns true when this process has created the file. It is empty, because that is also possible on a full drive. A stale file
+ * of a crashed process is removed for the next try.
  */
-function claimFolder(path: string): boolean {
-  if (mkdirSync(path, { recursive: true }) !== undefined) return true;
+function claimFile(path: string): boolean {
+  try {
+    closeSync(openSync(path, 'wx'));
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  }
   const made = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
   if (Date.now() - made > TAKEOVER_STALE_MS) rmSync(path, { recursive: true, force: true });
   return false;

@@ -25,9 +25,9 @@ const HAND_OVER_MS = 6 * MIN;
 const LOSS = /^(KORVA missed|Recording failed|Recording cut short|Couldn’t record)/;
 /**
  * These are told although the rest may still be recorded, like a lack of tuners. The household can do something about them, or
- * nobody knows when the agent runs again.
+ * nobody knows when the agent runs again, or that somebody will ask again for what was stopped.
  */
-const TOLD_AT_ONCE = ['pullDrive', 'silentDrive', 'fillDrive', 'lowSpace', 'quit'];
+const TOLD_AT_ONCE = ['pullDrive', 'silentDrive', 'fillDrive', 'lowSpace', 'quit', 'cancel'];
 /** What must have happened when the household is told one of these reasons. */
 const CAUSES: [RegExp, string[]][] = [
   [/stopped broadcasting|no picture/, ['noSignal', 'refuse', 'webOff', 'restartStream']],

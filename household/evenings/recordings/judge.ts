@@ -6,7 +6,7 @@ import { checkAlerts, checkConditions, checkWarnings } from './alerts.js';
 import type { watchChances } from './chances.js';
 import { LOOK_MS } from './chances.js';
 import type { Complain, Result, Span } from './results.js';
-import { covered, isClockWrong, resultOf, savedFiles, timeOf } from './results.js';
+import { covered, isClockWrong, RECOVERY_MS, resultOf, savedFiles, timeOf } from './results.js';
 
 const SEC = 1000;
 /** What may be missing of a programme that nothing disturbed. For its rest, the agent waits 30 s for a silent backend. */
@@ -107,7 +107,8 @@ function checkRows(home: Home, { programme, files, rows }: Result, complain: Com
   const own = rows.filter(({ by }) => by === 'this');
   // The backend doesn't say whose row it is. After an outage, the agent can take that of another one for its own.
   const isMistaken = rows.some(
-    ({ by, startedMs, endedMs }) => by === 'another' && home.had(startedMs, endedMs ?? startedMs, 'backend'),
+    ({ by, startedMs, endedMs }) =>
+      by === 'another' && home.had(startedMs - RECOVERY_MS, endedMs ?? startedMs, 'backend'),
   );
   if (isMistaken) return;
   for (const { id, status, report, by } of rows) {
