@@ -11,8 +11,8 @@ import { covered, isClockWrong, RECOVERY_MS, resultOf, savedFiles, timeOf } from
 const SEC = 1000;
 /** What may be missing of a programme that nothing disturbed. For its rest, the agent waits 30 s for a silent backend. */
 const TOLERANCE_MS = 30 * SEC + LOOK_MS;
-/** When the clock is set, a recording that has just begun may begin anew. */
-const CLOCK_TOLERANCE_MS = 5 * MIN + TOLERANCE_MS;
+/** When the clock is set, a recording that has begun so recently may begin anew. */
+const CLOCK_SET_WITHIN_MS = 5 * MIN;
 /** The agent hears after this time that another one may use the tuner box. */
 const HEARTBEAT_MS = 65 * SEC;
 /** One refusal of the backend may be an error, so the agent can wait for the second one. */
@@ -49,8 +49,9 @@ function checkMinutes(home: Home, result: Result, moments: number[], complain: C
   const isIn = (ms: number) => (span: Span) => span.fromMs - LOOK_MS <= ms && ms <= span.toMs;
   const missed = moments.filter((ms) => ![...files, ...byAnother].some(isIn(ms)));
   const lostMs = missed.length * LOOK_MS;
-  const toleranceMs = isClockWrong(home, result.programme) ? CLOCK_TOLERANCE_MS : TOLERANCE_MS;
-  if (lostMs > toleranceMs) complain('lost', `${lostMs / SEC} s from ${timeOf(missed[0])}`);
+  const errors = home.obstacles.filter(({ what }) => what === 'wrongClock').length;
+  const droppedMs = isClockWrong(home, result.programme) ? errors * CLOCK_SET_WITHIN_MS : 0;
+  if (lostMs > TOLERANCE_MS + droppedMs) complain('lost', `${lostMs / SEC} s from ${timeOf(missed[0])}`);
   for (const [index, { fromMs }] of files.entries()) {
     if ((files[index - 1]?.toMs ?? 0) - fromMs > 10 * SEC)
       complain('recorded twice', `from ${timeOf(fromMs)}`);
