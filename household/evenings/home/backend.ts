@@ -278,8 +278,9 @@ export class Backend {
       // What leaves the list long before its time looks cancelled, although the guide may have moved it into the past.
       for (const programme of missing) {
         const { startMs, paddingMs } = programme.told ?? programme;
-        if (startMs - paddingMs > now + ADVANCE_MS) programme.told = null;
-        else if (startMs - paddingMs > now) programme.looksCancelled = true;
+        const advanceMs = startMs - paddingMs - (now + this.#clock.errorMs);
+        if (advanceMs > ADVANCE_MS) programme.told = null;
+        else if (advanceMs > 0) programme.looksCancelled = true;
       }
     };
   }
