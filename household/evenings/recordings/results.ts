@@ -138,7 +138,7 @@ export function isClockWrong({ obstacles }: Home, { earliestMs, latestMs }: Prog
   const sleeps = obstacles.filter(({ what, fromMs }) => what === 'asleep' && fromMs < latestMs);
   const overMs = Math.max(latestMs, ...sleeps.map(({ toMs }) => toMs));
   return obstacles.some(({ what, fromMs, toMs, errorMs = 0 }) => {
-    const marginMs = Math.abs(errorMs) + 2 * MIN;
+    const marginMs = Math.abs(errorMs) + 7 * MIN; // a provider's channel is prepared 5 min ahead
     return what === 'wrongClock' && fromMs - marginMs < overMs && toMs + marginMs > earliestMs;
   });
 }
