@@ -63,9 +63,10 @@ export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | '
   if (isMoved || isGivenUp(programme) || isUnsettled(programme, isActive)) return 'asBefore';
   const loss = lossOf(programme, nowMs, receivedUntilMs);
   const problem = problemOf(programme, facts);
-  // After a start or a sleep, the clock may be hours ahead until it is set from the network. And a problem may be over, which the
-  // next attempt shows.
-  if (facts.awakeMs < LASTING_PROBLEM_MS && !facts.isQuitting) return 'asBefore';
+  // Nothing new is told right after a start or a sleep. The clock may be hours ahead until it is set from the network, and a problem
+  // may be over, which the next attempt shows.
+  const isJustAwake = facts.awakeMs < LASTING_PROBLEM_MS && !facts.isQuitting;
+  if (isJustAwake && loss !== null && toldLoss === null) return 'asBefore';
   if (isLast(programme, facts)) return loss ?? 'nothing';
   if (loss === null || problem === null || toldLoss !== null || isActive) return 'asBefore';
   const isStuck =
