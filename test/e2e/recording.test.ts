@@ -1,5 +1,5 @@
 /** Tests recordings of the whole agent during quits, crashes and outages. */
-import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
@@ -50,8 +50,11 @@ const capturesRunning = () => processesOf(home).filter((command) => command.incl
 /** Call this while no agent runs. Otherwise the next one would record the rest of earlier programmes, too. */
 function clearSchedules(): void {
   backend.schedules.rows = [];
-  for (const name of readdirSync(home, { recursive: true, encoding: 'utf8' }))
-    if (name.endsWith('schedules.json')) rmSync(join(home, name));
+  const path = join(home, '.trevik', 'programmes.json');
+  if (!existsSync(path)) return;
+  const records = JSON.parse(readFileSync(path, 'utf8'));
+  for (const programme of records.programmes) programme.wish = 'stopped';
+  writeFileSync(path, JSON.stringify(records));
 }
 
 /** Schedules a running programme, starts the agent, and waits until enough has been recorded to be kept. */
