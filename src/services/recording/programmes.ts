@@ -201,7 +201,7 @@ export function noteInstant(schedule: Schedule): void {
     programme.unheardSinceMs = null;
     programme.obstacles = [];
     programme.isMissed = false;
-    if (programme.toldLoss !== null && programme.toldLoss.kind !== 'cutShort') {
+    if (programme.toldLoss !== null) {
       withdrawLoss(programme.toldLoss, schedule.title);
       programme.toldLoss = null;
     }
