@@ -130,7 +130,7 @@ test("the household's recorder takes over the films of a replaced computer, so t
   expect([...listed().keys()]).toEqual(['Films/Recording.mkv', 'Films/New.mkv']);
 });
 
-test('does not add films again that the household has just removed, also while they cannot be deleted yet', async () => {
+test('a scan does not add removed films again, even while their files cannot be deleted yet', async () => {
   for (const name of ['Film.mkv', 'Watched.mkv']) home.addFilm(`Films/${name}`);
   await home.scan();
   const { items, purgeQueue } = home.backend.libraryItems;

@@ -43,7 +43,7 @@ let asked: IncomingMessage[];
 let mediaPlaylist: string;
 /** The folder whose files the site serves as segments, or null. */
 let segmentFolder: string | null;
-/** How long a segment takes to load. */
+/** How long the site takes to send a segment, in ms. */
 let loadMs: number;
 /** If true, the site compresses its responses although nobody asks for that. */
 let compresses: boolean;

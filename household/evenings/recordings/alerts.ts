@@ -25,7 +25,7 @@ const HAND_OVER_MS = 6 * MIN;
 const LOSS = /^(KORVA missed|Recording failed|Recording cut short|Couldn’t record)/;
 /**
  * These are told although the rest may still be recorded, like a lack of tuners. The household can do something about them, or
- * nobody knows when the agent runs again, or that somebody will ask again for what was stopped.
+ * nobody knows when the agent runs again. After a stop, nobody knows that the household will ask for the recording again.
  */
 const TOLD_AT_ONCE = ['pullDrive', 'silentDrive', 'fillDrive', 'lowSpace', 'quit', 'cancel'];
 /** What must have happened when the household is told one of these reasons. */
@@ -50,7 +50,7 @@ const WARNINGS: Record<string, string[]> = {
   INSUFFICIENT_DISK_SPACE: ['fillDrive', 'lowSpace'],
 };
 
-/** The same for the alerts about a condition. */
+/** What must have happened when the household is told of a condition, such as a lost connection. */
 const CONDITIONS: [RegExp, string[]][] = [
   [/^KORVA can’t find your HDHomeRun/, ['boxOff', 'mute']],
   [/^KORVA lost its connection/, ['backend']],

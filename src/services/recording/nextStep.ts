@@ -39,8 +39,8 @@ export interface Programme {
   wish: 'listed' | 'instant' | 'unlisted' | 'cancelled' | 'stopped';
   /**
    * True when the programme may leave the list although nobody has cancelled it and this agent has not tried to record it:
-   * it had already begun when it left, or may have, or the guide has moved it after it was recorded, and the backend did not know of that
-   * recording yet when it last listed the programme.
+   * it had begun when it left, or was to begin so soon that it may have begun for the backend. Or the guide has moved it after it
+   * was recorded, and the backend did not know of that recording yet when it last listed the programme.
    */
   mayLeaveList: boolean;
   /** True once the backend has accepted a start of the programme. Forgotten when the agent ends or the user signs out. */

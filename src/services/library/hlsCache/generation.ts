@@ -206,7 +206,7 @@ async function generate(
   console.log(`[hlsCache] generate done ${name} → ${dir}`);
 }
 
-/** Returns how much of a file comes after the offset. */
+/** Returns about how many bytes of a film come after the offset. */
 async function bytesAfter(offsetSec: number, path: string, { durationSec }: SourceProbe): Promise<number> {
   const { size } = await stat(path);
   return durationSec ? size * Math.max(0, 1 - offsetSec / durationSec) : size;

@@ -34,7 +34,7 @@ import { activeRecordings, findByProgramme, getActiveRecordings, resuming } from
  * that the recording gets the tuner.
  */
 const GIVE_WAY_MS = 5000;
-/** The same when another agent records. It may not ask for the tuner again before its next poll. */
+/** How long new streams are refused when another agent needs the tuner. It may not ask again before its next poll. */
 const GIVE_WAY_TO_OTHERS_MS = 65_000;
 /** How often the status page is read until it shows a tuner that has just been given back. */
 const HANDOVER_LOOKS = 3;

@@ -14,7 +14,7 @@ export interface Timelines {
 export interface Segment {
   kind: keyof Timelines;
   number: number;
-  /** How long it plays. */
+  /** How long the segment plays. */
   durationMs: number;
 }
 
@@ -22,20 +22,20 @@ export interface Segment {
 interface Timeline {
   /** The number of the newest segment. */
   newest: number;
-  /** When the next segment should begin. */
+  /** The time stamp with which the next segment should begin. */
   end: number;
-  /** What is added to the time stamps from the segment with this number on, oldest first. */
+  /** Each `offset` is added to the time stamps of segment number `from` and of those after it. Oldest first. */
   offsets: { from: number; offset: number }[];
 }
 
 const CLOCK = 90_000;
 /** Time stamps have 33 bits. */
 const RANGE = 2 ** 33;
-/** Segments follow each other more exactly than this. */
+/** If a segment begins this close to the end of the one before it, the network's clock has not changed. */
 const EXACT = 2 * CLOCK;
-/** Picture and sound are not further apart than this. */
+/** The newest segments of picture and sound begin at most this far apart. */
 const NEAR = 30 * CLOCK;
-/** Lost segments leave a gap. ffmpeg closes longer ones. */
+/** Lost segments leave a gap of at most this length. A longer one is a new clock. */
 const LONGEST_GAP = 60 * CLOCK;
 
 /** Yields a segment with its time stamps on the continuous clock. Sound without a transport stream stays as it is. */
@@ -65,7 +65,7 @@ export async function* onOneClock(
   }
 }
 
-/** `start` is the first time stamp of the segment. */
+/** Returns what is added to the time stamps of a segment whose first one is `start`. */
 function offsetFor(timelines: Timelines, { kind, number, durationMs }: Segment, start: number): number {
   const own = timelines[kind];
   const other = timelines[kind === 'video' ? 'audio' : 'video'];
