@@ -35,6 +35,9 @@ import {
 } from './tunerSlot.js';
 import { announceNoStart, endAttemptWithoutFile, waitForTuner } from './waiting.js';
 
+/** If the check before the start has warned of one of these, it is solved once a capture can begin. */
+const SOLVED = ['RECORDINGS_VOLUME_ABSENT', 'INSUFFICIENT_DISK_SPACE', 'DEVICE_UNREACHABLE'];
+
 /** A request to record a programme now. */
 interface Start {
   programme: Programme;
@@ -72,6 +75,9 @@ export async function startRecording(
   let tunerUse: TunerUse | null = null;
   let attempt: Attempt | null = null;
   try {
+    // Checked before the tuner is claimed, because no viewer should give way to a recording that cannot be saved. While a slow drive
+    // answers, the backend can say which agent records.
+    const problem = await findDiskProblem();
     const needsTuner = scheduleConsumesTuner(schedule);
     if (needsTuner && !(await mayUseDevice(programme))) return;
     if (!needsTuner && !isWebSourceUrl(streamUrl)) throw new NonWebSourceError();
@@ -80,9 +86,8 @@ export async function startRecording(
       programme.problem = 'STREAM_ENDED_EARLY';
       return;
     }
-    // Checked before the tuner is claimed, because no viewer should give way to a recording that cannot be saved.
-    const problem = await findDiskProblem();
     if (problem !== null) return await prevent(start, problem);
+    if (programme.warning !== null && SOLVED.includes(programme.warning)) programme.warning = null;
     if (isAskedFirst || mayBeCancelled(programme)) {
       // An earlier run of the agent may have started the attempt. Only a new start shows whether the programme is still wanted.
       if (mayBeCancelled(programme) && attemptWithoutFile(programme)?.row === 'open')
