@@ -160,7 +160,9 @@ export class Disk {
 
   /** The recordings on the drive by path, even while it is away. */
   recordings(): [string, Media][] {
-    return [...this.#drive].flatMap(([path, { media }]) => (media === null ? [] : [[path, media]]));
+    const recordings: [string, Media][] = [];
+    for (const [path, { media }] of this.#drive) if (media !== null) recordings.push([path, media]);
+    return recordings;
   }
 
   freeBytes(): number {
