@@ -173,7 +173,8 @@ function checkReports(home: Home, result: Result, complain: Complain): void {
     const isBeginningKnown = isTimeKnown && heardMs !== null && heardMs <= startMs && file === files[0];
     if (status === 'completed' && isBeginningKnown && file.fromMs > startMs + 1.5 * MIN)
       complain('complete without its beginning', `${id} begins at ${timeOf(file.fromMs)}`);
-    if (status === 'partial' && isWhole && file.toMs > programme.latestMs && !isEndDisturbed)
+    const isCalledCut = status === 'partial' && !isLeftByQuit;
+    if (isCalledCut && isWhole && file.toMs > programme.latestMs && !isEndDisturbed)
       complain('falsely partial row', `${id}: ${report.partial_reason}`);
   }
 }

@@ -53,6 +53,12 @@ export function noteObstacles(programme: Programme, facts = factsOf(programme)):
   programme.obstacles = obstaclesUntilNow(programme, facts);
 }
 
+/** Called right after a sign-out, which explains only what is missed from now on. */
+export function noteObstaclesUntilSignOut(): void {
+  for (const programme of allProgrammes())
+    noteObstacles(programme, { ...factsOf(programme), isSignedOut: false });
+}
+
 function tellOfOutcome(outcome: RecordingOutcome): void {
   try {
     if (outcome.result === 'completed') notifyRecordingCompleted(outcome);
