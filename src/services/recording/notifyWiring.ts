@@ -24,6 +24,8 @@ import { getActiveRecordings, isProgrammeActive, on } from './recorder.js';
 import { effectiveWindow } from './schedule.js';
 
 let listening = false;
+/** When the last account signed out; 0 when that was before the agent's start. */
+let signedOutAtMs = 0;
 
 export function startNotificationWiring(): void {
   if (listening) return;
@@ -53,10 +55,8 @@ export function noteObstacles(programme: Programme, facts = factsOf(programme)):
   programme.obstacles = obstaclesUntilNow(programme, facts);
 }
 
-/** Called right after a sign-out, which explains only what is missed from now on. */
-export function noteObstaclesUntilSignOut(): void {
-  for (const programme of allProgrammes())
-    noteObstacles(programme, { ...factsOf(programme), isSignedOut: false });
+export function noteSignOut(): void {
+  signedOutAtMs = Date.now();
 }
 
 function tellOfOutcome(outcome: RecordingOutcome): void {
@@ -115,7 +115,7 @@ function factsOf(programme: Programme): Facts {
     isActive: isProgrammeActive(programme),
     receivedUntilMs: isReceiving ? nowMs : null,
     isQuitting: isQuitting(),
-    isSignedOut: !isSignedInAs(programme.account),
+    signedOutSinceMs: isSignedInAs(programme.account) ? null : signedOutAtMs,
     isMoved: findProgramme(id) !== programme,
     awakeMs: awakeMs(),
     whyAway: missReasonCodeFor,
