@@ -104,9 +104,10 @@ test('the live picture keeps its shape when the broadcast changes from 4:3 to 16
 
 test('closed captions stay readable when a station sends a film at 24 pictures a second', async () => {
   const [streamUrl, playlist] = [join(folder, 'film.ts'), join(folder, 'film.m3u8')];
+  const film = await makeCaptionedFilm(join(folder, '30.ts'));
   // Each picture is shown for three fields or for two, in turns.
-  const shown = ['-c', 'copy', '-bsf:v', 'setts=ceil(N*2.5)*1500'];
-  await run('ffmpeg', ['-v', 'error', '-i', await makeCaptionedFilm(join(folder, '30.ts')), ...shown, streamUrl]);
+  const slower = ['-c', 'copy', '-bsf:v', 'setts=ceil(N*2.5)*1500'];
+  await run('ffmpeg', ['-v', 'error', '-i', film, ...slower, streamUrl]);
   const cadence = cadenceFor({ steadySec: 2, warmupStart: false, appending: false, ladder: false });
   const output = { quality: 'auto', probe: 'long', cadence, windowSec: 600, playlist } as const;
   await run(resolveFfmpegBin(), buildSingleArgs({ ...encode('2.2'), streamUrl, hw: null, ...output }));

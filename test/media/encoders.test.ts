@@ -214,6 +214,7 @@ test('an old ffmpeg gets the older name of an option, and no filter that it may 
   );
   const { learnFfmpegOptions, runMediaProcess } = await import('../../src/services/media/mediaProcess.js');
   await learnFfmpegOptions();
-  const { output } = await runMediaProcess('ffmpeg', ['-fps_mode', 'passthrough', '-vf', 'fps=source_fps,yadif']);
+  const args = ['-fps_mode', 'passthrough', '-vf', 'fps=source_fps,yadif'];
+  const { output } = await runMediaProcess('ffmpeg', args);
   expect(output.toString()).toBe('-vsync passthrough -vf null,yadif\n');
 });
