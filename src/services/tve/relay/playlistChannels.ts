@@ -33,7 +33,7 @@ const channels: RelayDeps = {
   fetch: createUpstreamFetch(() => cookies, { rejectUnauthorized: false }),
   target: (id) => ({ id, liveUrl: entryOf(id).address ?? '' }),
   onVerdict() {},
-  now: Date.now,
+  now: () => Date.now(),
 };
 
 /** Returns what the relay needs to carry the entry's stream. Null for TV networks while their channels are off. */
