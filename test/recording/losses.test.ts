@@ -32,7 +32,7 @@ const idle: Facts = {
     isActive: false,
     receivedUntilMs: null,
     isQuitting: false,
-    isSignedOut: false,
+    signedOutSinceMs: null,
     isMoved: false,
     awakeMs: 60 * MIN,
     whyAway: () => null,

@@ -289,7 +289,7 @@ export class Backend {
     const row = this.rows.find(({ id }) => id === report.recording_id);
     if (row === undefined) return 404;
     if (row.status !== 'recording') return 409;
-    Object.assign(row, { status, report, endedMs: this.#clock.now });
+    Object.assign(row, { status, report, endedMs: row.endedMs ?? this.#clock.now });
     return {};
   }
 }

@@ -149,7 +149,11 @@ function checkBanners(home: Home, result: Result, banners: Alert[], complain: Co
     )
       complain('told too early', `${timeOf(atMs)} ${textOf(banner)}`);
     const before = banners[index - 1];
-    const isNews = before === undefined || files.some((one) => one.toMs > before.atMs && one.fromMs < atMs);
+    // A drive that was silent can turn out to have nothing of what was said to be saved.
+    const isWorse =
+      before?.title.startsWith('Recording cut short') && !title.startsWith('Recording cut short');
+    const isNews =
+      before === undefined || isWorse || files.some((one) => one.toMs > before.atMs && one.fromMs < atMs);
     // A correction of the numbers shows no second banner. But a recording can fail again, for another reason.
     const isCorrection =
       before?.title === title && (title.startsWith('Recording cut short') || before.body === body);

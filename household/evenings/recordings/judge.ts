@@ -106,10 +106,11 @@ function checkUnwanted(home: Home, { programme, files, rows }: Result, complain:
 /** The backend has one row for every recording. */
 function checkRows(home: Home, { programme, files, rows }: Result, complain: Complain): void {
   const own = rows.filter(({ by }) => by === 'this');
-  // The backend doesn't say whose row it is. After an outage, the agent can take that of another one for its own.
+  // The backend doesn't say whose row it is. After an outage, the agent can take that of another one for its own, also when that one
+  // has crashed.
   const isMistaken = rows.some(
-    ({ by, startedMs, endedMs }) =>
-      by === 'another' && home.had(startedMs - RECOVERY_MS, endedMs ?? startedMs, 'backend'),
+    ({ by, startedMs }) =>
+      by === 'another' && home.had(startedMs - RECOVERY_MS, programme.latestMs, 'backend'),
   );
   if (isMistaken) return;
   for (const { id, status, report, by } of rows) {
@@ -173,7 +174,8 @@ function checkReports(home: Home, result: Result, complain: Complain): void {
     const isBeginningKnown = isTimeKnown && heardMs !== null && heardMs <= startMs && file === files[0];
     if (status === 'completed' && isBeginningKnown && file.fromMs > startMs + 1.5 * MIN)
       complain('complete without its beginning', `${id} begins at ${timeOf(file.fromMs)}`);
-    if (status === 'partial' && isWhole && file.toMs > programme.latestMs && !isEndDisturbed)
+    const isCalledCut = status === 'partial' && !isLeftByQuit;
+    if (isCalledCut && isWhole && file.toMs > programme.latestMs && !isEndDisturbed)
       complain('falsely partial row', `${id}: ${report.partial_reason}`);
   }
 }

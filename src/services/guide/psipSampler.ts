@@ -12,7 +12,6 @@ import { yieldBackgroundTuners } from '../tuners/backgroundTuners.js';
 import { isAtsc3Only } from '../tuners/deviceCache.js';
 import type { TunerDevice } from '../tuners/deviceClient.js';
 import { getCachedLineup, getPrimaryDevice } from '../tuners/deviceClient.js';
-import { followChannels } from '../tuners/discovery.js';
 import type { PsipCaptureOutcome } from './psipSampler/capture.js';
 import { captureFrequency, discoverFrequency } from './psipSampler/capture.js';
 import { refusalNow } from './psipSampler/gate.js';
@@ -103,7 +102,6 @@ async function tick(startedIn: number): Promise<void> {
     return;
   }
   inFlight = true;
-  void followChannels();
   const result = await runSampleOnce().catch((error: unknown) => {
     console.error('[psipSampler] run threw', error);
     return null;

@@ -19,7 +19,7 @@ import {
   getTunerStatuses,
   isDeviceReachable,
 } from '../tuners/deviceClient.js';
-import { followPrimaryDevice, lacksChannels } from '../tuners/discovery.js';
+import { followChannels, followPrimaryDevice, lacksChannels } from '../tuners/discovery.js';
 import { getBuildIdentity, warnIfStale } from '../uptime/buildIdentity.js';
 import { guardDisk } from './heartbeat/diskGuard.js';
 import type { DiskInfo } from './heartbeat/diskInfo.js';
@@ -146,6 +146,7 @@ async function checkPrimaryDevice(): Promise<void> {
   const device = getPrimaryDevice();
   if (device === null) return;
   if (await isDeviceReachable(device)) {
+    void followChannels();
     if (!lacksChannels() && (await acceptsStreams(device))) notifyDeviceUnreachable(false);
     return;
   }

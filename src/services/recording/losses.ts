@@ -27,8 +27,8 @@ export interface Facts {
   /** The time up to which a running recording of the schedule has received something; null when there is none. */
   receivedUntilMs: number | null;
   isQuitting: boolean;
-  /** True when the programme's account has signed out, and nothing more is recorded for it. */
-  isSignedOut: boolean;
+  /** Since when the programme's account is signed out, so that nothing more is recorded for it; null while it is signed in. */
+  signedOutSinceMs: number | null;
   /** True when the guide has moved the programme, and its new time has a record of its own. */
   isMoved: boolean;
   /** How long the agent has been running since its start or the last sleep. */
@@ -117,6 +117,16 @@ export function lossOf(
  * known.
  */
 export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[] {
+  const { nowMs, signedOutSinceMs } = facts;
+  const problem = problemOf(programme, facts);
+  if (signedOutSinceMs === null || signedOutSinceMs >= nowMs) return explain(programme, facts, problem);
+  // A sign-out explains only what was missed after it.
+  const obstacles = explain(programme, { ...facts, nowMs: signedOutSinceMs }, programme.problem);
+  return explain({ ...programme, obstacles }, facts, problem);
+}
+
+/** Adds the obstacle that explains the time since the last one. */
+function explain(programme: Programme, facts: Facts, problem: string | null): Obstacle[] {
   const { schedule, attempts, obstacles } = programme;
   const { nowMs, isActive, receivedUntilMs } = facts;
   const { startMs, endMs } = effectiveWindow(schedule);
@@ -125,7 +135,6 @@ export function obstaclesUntilNow(programme: Programme, facts: Facts): Obstacle[
   const fromMs = Math.max(startMs, last?.untilMs ?? 0);
   const toMs = Math.min(endMs, nowMs);
   if (!(fromMs < toMs) || lossOf(programme, nowMs, receivedUntilMs) === null) return obstacles;
-  const problem = problemOf(programme, facts);
   const whyAway = problem === 'AGENT_SHUTDOWN' ? null : facts.whyAway(fromMs, toMs);
   if (isActive && whyAway === null) {
     if (last === undefined || receivedUntilMs === null) return obstacles;
@@ -159,8 +168,8 @@ export function isLasting({ schedule, knownSinceMs }: Programme, sinceMs: number
 }
 
 /** Returns why the programme is not being recorded; null when that is unknown. */
-function problemOf({ problem, wish }: Programme, { isSignedOut }: Facts): string | null {
-  if (isSignedOut) return 'SIGNED_OUT';
+function problemOf({ problem, wish }: Programme, { signedOutSinceMs }: Facts): string | null {
+  if (signedOutSinceMs !== null) return 'SIGNED_OUT';
   return wish === 'cancelled' ? null : problem; // after the next sign-in, nobody tries before the backend's list arrives
 }
 

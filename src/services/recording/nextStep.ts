@@ -256,9 +256,10 @@ export function isProbablyCancelled({ wish, notFoundCount, notFoundAtMs }: Progr
   return wish === 'unlisted' && notFoundCount > 0 && notFoundAtMs === 0;
 }
 
-/** Returns true when the programme has left the list, and only the backend knows whether it is still wanted. */
-export function mayBeCancelled({ wish, isAccepted }: Programme): boolean {
-  return wish === 'unlisted' && !isAccepted;
+/** Returns true when the programme is not in the list, and only the backend knows whether it is still wanted. */
+export function mayBeCancelled(programme: Programme): boolean {
+  const { wish, isAccepted } = programme;
+  return wish !== 'listed' && isLeftOut(programme) && !isAccepted;
 }
 
 /** Returns true when the rest of a programme is recorded seconds after a failure, and not only at the next poll. */

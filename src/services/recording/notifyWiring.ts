@@ -24,6 +24,8 @@ import { getActiveRecordings, isProgrammeActive, on } from './recorder.js';
 import { effectiveWindow } from './schedule.js';
 
 let listening = false;
+/** When the last account signed out; 0 when that was before the agent's start. */
+let signedOutAtMs = 0;
 
 export function startNotificationWiring(): void {
   if (listening) return;
@@ -51,6 +53,10 @@ export function tellOfLosses(): void {
 /** Notes what has kept the programme from being recorded. Called at every poll, and before the next attempt forgets the reason. */
 export function noteObstacles(programme: Programme, facts = factsOf(programme)): void {
   programme.obstacles = obstaclesUntilNow(programme, facts);
+}
+
+export function noteSignOut(): void {
+  signedOutAtMs = Date.now();
 }
 
 function tellOfOutcome(outcome: RecordingOutcome): void {
@@ -109,7 +115,7 @@ function factsOf(programme: Programme): Facts {
     isActive: isProgrammeActive(programme),
     receivedUntilMs: isReceiving ? nowMs : null,
     isQuitting: isQuitting(),
-    isSignedOut: !isSignedInAs(programme.account),
+    signedOutSinceMs: isSignedInAs(programme.account) ? null : signedOutAtMs,
     isMoved: findProgramme(id) !== programme,
     awakeMs: awakeMs(),
     whyAway: missReasonCodeFor,

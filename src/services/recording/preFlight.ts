@@ -13,7 +13,6 @@ import {
   isDeviceReachable,
   isTunerAvailable,
 } from '../tuners/deviceClient.js';
-import { followChannels } from '../tuners/discovery.js';
 import { canFreeTunerForRecording } from '../tuners/tunerUse.js';
 import { findProgramme, isLeftToOtherAgent, saveProgrammes } from './programmes.js';
 import { isStartingOrRecording, isTunerExpected } from './recorder.js';
@@ -48,7 +47,6 @@ export function warmTveForSchedule(schedule: Schedule): Promise<PreflightFailure
 export async function runPreFlight(schedule: Schedule): Promise<void> {
   const { id, title, channelNumber } = schedule;
   console.log(`[scheduler] Pre-flight for "${title}" (${id})`);
-  if (scheduleConsumesTuner(schedule)) void followChannels();
   let failure = await checkPreFlight(schedule);
   if (failure !== null) {
     console.warn(

@@ -14,7 +14,7 @@ import { getMaxConcurrentStreams, onTunerFreed } from '../tuners/tunerUse.js';
 import { lossOf } from './losses.js';
 import type { Programme } from './nextStep.js';
 import { isPartlyRecorded, isProbablyCancelled, isWanted, nextStep, resumesAtOnce } from './nextStep.js';
-import { noteObstacles, tellOfLosses } from './notifyWiring.js';
+import { noteObstacles, noteSignOut, tellOfLosses } from './notifyWiring.js';
 import { runPreFlight, warmTveForSchedule } from './preFlight.js';
 import {
   allProgrammes,
@@ -139,6 +139,7 @@ export function stopScheduler(): void {
 /** Called after a sign-out. Otherwise the old account's programmes would be recorded while the backend is away. */
 export function forgetSchedules(): void {
   cancelAllStartTimers();
+  noteSignOut();
   cancelProgrammes();
   lastPollAt = null;
 }

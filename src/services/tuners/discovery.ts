@@ -120,8 +120,8 @@ export async function followPrimaryDevice(): Promise<void> {
 }
 
 /**
- * Called before each recording and once a night. If the user has scanned the channels since the last search, the backend gets
- * the new list as soon as the scan is over. Never rejects.
+ * Called with each heartbeat. If the user has scanned the channels since the last search, the backend gets the new list as soon
+ * as the scan is over. Never rejects.
  */
 export async function followChannels(): Promise<void> {
   if (state.status !== 'ok' || isOutstanding(state.status)) return; // the retries look at the channels, too

@@ -116,7 +116,9 @@ function judgeLoss(end: CaptureEnd, facts: CaptureFacts, size: string): Lost {
   if (bytes === null) {
     const reason = 'stopped with no output file on disk';
     const problem = `Stopped ${recordingId} but no output file exists at ${filePath}`;
-    return { ...lost, code: 'NO_OUTPUT_FILE', reason, problem, isFileSought: isFileMade };
+    // ffmpeg makes the file only when the channel sends a picture.
+    const code = isFileMade ? 'NO_OUTPUT_FILE' : 'NO_SIGNAL';
+    return { ...lost, code, reason, problem, isFileSought: isFileMade };
   }
   if (end.by === 'stop') {
     const reason = `Stopped with file too small to keep (${size})`;
