@@ -24,6 +24,7 @@ import {
   closeRow,
   dropAttempt,
   findAttempt,
+  isTracked,
   isUnanswered,
   programmesOnAir,
   saveProgrammes,
@@ -165,7 +166,7 @@ export async function syncRunningRows(): Promise<RunningRow[]> {
     // The row may also belong to a recording that is being started. Then the answer to that start will say so.
     const rivals = asked.filter((one) => isAsked(one.attempt) && isRowOf(row, one.programme));
     if (rivals.length === 1 || !rivals.some((one) => unnamed.has(one.attempt)))
-      adopt(programme, attempt, row.id);
+      adopt(programme, attempt, row.id, isTracked(attempt));
   }
   return rows;
 }
@@ -254,13 +255,16 @@ function noteRefusal(programme: Programme, attempt: Attempt, status: number | nu
   saveProgrammes();
 }
 
-/** Gives a recording the backend's id. The recording may be running or ending at this moment. */
-function adopt(programme: Programme, attempt: Attempt, recordingId: string | null): void {
+/**
+ * Gives a recording the backend's id. The recording may be running or ending at this moment. If an earlier run of the agent asked
+ * for it, the user may have cancelled it since.
+ */
+function adopt(programme: Programme, attempt: Attempt, recordingId: string | null, isAskedNow = true): void {
   const from = attempt.recordingId;
   attempt.row = 'open';
   attempt.recordingId = recordingId ?? from;
   // After a sign-out, the user may cancel the programme without this agent's hearing of it.
-  programme.isStartAnswered = isSignedInAs(programme.account);
+  programme.isStartAnswered = isAskedNow && isSignedInAs(programme.account);
   programme.isAccepted = programme.isStartAnswered;
   programme.notFoundCount = 0;
   saveProgrammes();
