@@ -128,7 +128,10 @@ function checkRows(home: Home, { programme, files, rows }: Result, complain: Com
     // There is no row for a recording that began during an outage, if the programme was cancelled before its end.
     // After a crash during a quit, ffmpeg goes on for some seconds, when the recording has already been reported.
     const isLeftByQuit = toMs - fromMs < 20 * SEC && home.had(toMs - 20 * SEC, toMs + 20 * SEC, 'quit');
-    if (count === 0 && programme.cancelledMs === null && !isLeftByQuit) complain('file without row', path);
+    // If the clock seems to say that the programme is over, its recording is given up. A silent drive then keeps the file.
+    const isGivenUp = home.had(fromMs, toMs, 'wrongClock') && home.had(fromMs, toMs, 'silentDrive');
+    if (count === 0 && programme.cancelledMs === null && !isLeftByQuit && !isGivenUp)
+      complain('file without row', path);
     if (count > 1) complain('file with several rows', path);
   }
 }

@@ -178,14 +178,15 @@ export function isLeftToOtherAgent(schedule: Schedule): boolean {
  */
 export function noteRecorder({ schedule, byAnother }: Programme): void {
   const nowMs = Date.now();
-  if (!(nowMs < effectiveWindow(schedule).endMs - LAST_MINUTE_MS)) return;
+  const isInTime = (ms: number) => ms < effectiveWindow(schedule).endMs - LAST_MINUTE_MS;
   const current = byAnother.find(({ toMs }) => toMs === null);
   if (!isLeftToOtherAgent(schedule)) {
-    if (current) current.toMs = nowMs;
+    if (current && isInTime(nowMs)) current.toMs = nowMs;
   } else if (!current) {
     // The other agent may have begun as soon as this one was off or asleep.
     const absence = getBlindIntervals().findLast(({ toMs }) => toMs > nowMs - CLAIMS_HEARD_MS);
-    byAnother.push({ fromMs: absence?.fromMs ?? nowMs, toMs: null });
+    const fromMs = absence?.fromMs ?? nowMs;
+    if (isInTime(fromMs)) byAnother.push({ fromMs, toMs: null });
   }
 }
 
@@ -236,11 +237,6 @@ export function beginAttempt(programme: Programme): Attempt {
   tracked.add(attempt);
   saveProgrammes();
   return attempt;
-}
-
-/** Returns true for an attempt that this run of the agent has begun. */
-export function isTracked(attempt: Attempt): boolean {
-  return tracked.has(attempt);
 }
 
 /** Called when an attempt has been reported or given up. */
