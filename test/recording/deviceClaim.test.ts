@@ -1,9 +1,17 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { TunerDevice } from '../../src/services/tuners/devicePages.js';
+import { testHome } from '../testHome.js';
 
 let claims: typeof import('../../src/services/recording/deviceClaim.js');
-beforeEach(async () => {
+const restart = async () => {
   vi.resetModules();
   claims = await import('../../src/services/recording/deviceClaim.js');
+};
+beforeEach(async () => {
+  rmSync(join(testHome(), '.trevik'), { recursive: true, force: true });
+  await restart();
 });
 
 const mine = { hdhomerunId: 'A', granted: true, outcome: 'acquired' };
@@ -38,6 +46,22 @@ test.each([
 ])('after the claims %j with standby %j, the standby label is %j', (reply, standby, label) => {
   claims.applyClaimResponse(reply, standby);
   expect(claims.standbyLabel()).toBe(label);
+});
+
+test('after a restart away from home, the agent is still on standby, but back at home a silent backend prevents no recording', async () => {
+  claims.applyClaimResponse([theirs], false);
+  await restart();
+  claims.applyClaimResponse([], false); // without a device, the agent has asked about none
+  expect(claims.standbyLabel()).toBe('Standby — Den is the recorder');
+
+  const ask = vi.fn(async () => claims.keepClaims(Date.now()));
+  claims.setClaimReader(ask);
+  const device = { DeviceID: 'B', ip: '127.0.0.1' } as TunerDevice;
+  (await import('../../src/services/tuners/deviceCache.js')).setCachedDevices([device]);
+  await claims.refreshClaims('B');
+  expect(ask).toHaveBeenCalled();
+  expect(claims.mayRecordFrom('B')).toEqual({ allowed: true });
+  expect(claims.standbyLabel()).toBeNull();
 });
 
 test('asks for the claims before a recording unless the backend has just judged the device, and waits for 3 s at most', async () => {

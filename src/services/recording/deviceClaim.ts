@@ -3,10 +3,14 @@
  * The backend decides. A device is allowed until the backend denies it, so an unreachable backend prevents no
  * recording.
  */
+import { join } from 'node:path';
+import { appHome } from '../../config.js';
 import { getApiClient } from '../../session/api.js';
 import { asRecord, textOrNull } from '../../util/records.js';
 import { settledWithin } from '../../util/settledWithin.js';
+import { createStateFile } from '../../util/stateFile.js';
 import { getAgentId } from '../core/userConfig.js';
+import { getPrimaryDevice } from '../tuners/deviceClient.js';
 
 /** The backend's lease on one tuner device. */
 interface DeviceClaim {
@@ -29,6 +33,16 @@ const PATIENCE_MS = 3000;
 
 let claims: DeviceClaim[] = [];
 let standby = false;
+/**
+ * The standby line after the last reply about a device. It holds while this agent finds no device, such as on a laptop that was
+ * restarted away from home: the backend then says nothing about the devices at home.
+ */
+const lastStandbyLabel = createStateFile<string | null>({
+  path: () => join(appHome(), '.trevik', 'standby.json'),
+  parse: (content) => textOrNull(asRecord(content).label),
+  toText: (label) => JSON.stringify({ label }),
+  onWriteError: (error) => console.warn('[deviceClaim] could not store who records', error),
+});
 /** When the last finished heartbeat was sent, even if the backend did not answer it. */
 let askedAtMs = 0;
 let askBackend = async (): Promise<void> => {};
@@ -56,6 +70,7 @@ export function applyClaimResponse(
     if (claim.hdhomerunId !== '') byDevice.set(claim.hdhomerunId, claim);
   claims = [...byDevice.values()];
   standby = standbyFlag === true || (claims.length > 0 && !claims.some((claim) => claim.granted));
+  if (claims.length > 0 && standbyLabel() !== lastStandbyLabel.load()) lastStandbyLabel.save(standbyLabel());
   if (summary() === before) return false;
   for (const claim of claims) logClaim(claim);
   return true;
@@ -71,7 +86,9 @@ export function keepClaims(sentAtMs: number): void {
  * was off or asleep. Call this before recording from the device.
  */
 export async function refreshClaims(deviceId: string | undefined): Promise<void> {
-  const isJudged = claims.length === 0 || claims.some(({ hdhomerunId }) => hdhomerunId === deviceId);
+  const isJudged =
+    claims.some(({ hdhomerunId }) => hdhomerunId === deviceId) ||
+    (claims.length === 0 && lastStandbyLabel.load() === null);
   if (isJudged && Math.abs(Date.now() - askedAtMs) < VALID_MS) return;
   answer ??= askBackend().finally(() => {
     answer = null;
@@ -92,7 +109,7 @@ export function mayRecordFrom(
 
 /** Returns the status line for an agent on standby, else null. */
 export function standbyLabel(): string | null {
-  if (!standby) return null;
+  if (!standby) return claims.length === 0 && getPrimaryDevice() === null ? lastStandbyLabel.load() : null;
   const denied = claims.find((claim) => !claim.granted);
   return `Standby — ${(denied && ownerOf(denied)) ?? 'another agent'} is the recorder`;
 }
