@@ -1,9 +1,9 @@
 /** Builds the ffmpeg arguments of live streams: one rendition, or several renditions from one decoder. */
-import { webSourceInputArgs } from '../../../util/webSource.js';
 import { buildAudioArgs, FILL_LOST_SOUND, withAacLayout } from '../../media/audioArgs.js';
 import type { HwPipeline } from '../../media/hwPipeline.js';
 import { REPEAT_PICTURES } from '../../media/mediaProcess.js';
 import { tunerInputArgs } from '../../tuners/tunerUrl.js';
+import { webInputArgs } from '../../tuners/webInput.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeArgs } from '../probeCache.js';
 import { MASTER_PLAYLIST_NAME } from './playlists.js';
@@ -166,7 +166,7 @@ function rungEncoder(profile: QualityProfile, i: number, hw: HwPipeline | null):
 }
 
 function inputArgs({ streamUrl, webSource }: EncodeInput): string[] {
-  return webSource ? webSourceInputArgs(streamUrl) : tunerInputArgs(streamUrl);
+  return webSource ? webInputArgs(streamUrl) : tunerInputArgs(streamUrl);
 }
 
 /** Returns null for web sources, whose imprecise time stamps would cost them pictures. */
