@@ -72,11 +72,12 @@ export async function reportStart(programme: Programme): Promise<Attempt | null>
     await within(patienceMs, askToStart(programme, attempt), 'the backend takes too long');
   } catch (error) {
     const status = failedStatus(error); // `postRecordingEvent` has logged it
-    if (needsAnswer || isRefusal(status, isRepeated)) {
+    if (isRefusal(status, isRepeated)) {
       if (status === 401) programme.problem = 'SIGNED_OUT';
       dropAttempt(programme, attempt);
       return null;
     }
+    if (needsAnswer) return null; // the next poll asks whether the backend has begun the recording
     console.warn(`[recorder] The backend has not started "${title}" — recording it all the same`);
   }
   const folder = JSON.stringify(chosenFolder(programme));
@@ -244,13 +245,12 @@ async function ask(programme: Programme, attempt: Attempt): Promise<void> {
  * the schedule of a running recording, the user may have cancelled that: the next poll asks again.
  */
 function noteRefusal(programme: Programme, attempt: Attempt, status: number | null): void {
-  const isRunning = attempt.file !== null && attempt.end === null;
   // Several requests may follow within seconds, for example when the agent starts.
   if (status === 404 && Math.abs(Date.now() - programme.notFoundAtMs) >= BETWEEN_REFUSALS_MS) {
     programme.notFoundCount += 1;
     programme.notFoundAtMs = Date.now();
   }
-  if (status === 404 && isRunning) attempt.row = 'unasked';
+  if (status === 404 && attempt.end === null) attempt.row = 'unasked';
   else if (!isWorthRepeating(status)) attempt.row = 'open';
   saveProgrammes();
 }
