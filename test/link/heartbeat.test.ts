@@ -239,6 +239,19 @@ test('notifies of a recordings drive that the system has made read-only after an
   ]);
 });
 
+test('warns of too little space to record, but not on standby', async () => {
+  const { getInbox } = await import('../../src/services/notifications/inbox.js');
+  const { guardDisk } = await import('../../src/services/link/heartbeat/diskGuard.js');
+  const warnings = async (granted: boolean) => {
+    claims.applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted }], false);
+    await guardDisk(await heartbeat.collectDiskInfo());
+    return getInbox().map(({ title }) => title);
+  };
+  drive.freeBytes = 5e9;
+  expect(await warnings(false)).toEqual([]);
+  expect(await warnings(true)).toEqual(['Almost out of space for recordings']);
+});
+
 test('notifies of a lost connection after the second failed heartbeat, and when it works again', async () => {
   const { getInbox } = await import('../../src/services/notifications/inbox.js');
   const unread = () => getInbox().flatMap(({ title, readAtMs }) => (readAtMs === null ? [title] : []));
