@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 
@@ -53,6 +53,21 @@ test('keeps a damaged settings file as config.json.bad', async () => {
   await startOn('{"agentId": "mine",}');
   expect(readFileSync(`${settings.getConfigFilePath()}.bad`, 'utf8')).toContain('"mine"');
   expect(existsSync(settings.getConfigFilePath())).toBe(true);
+});
+
+test('stores a setting later when it was changed while the drive was full', async () => {
+  vi.useFakeTimers();
+  settings.loadUserConfig();
+  const folder = dirname(settings.getConfigFilePath());
+  renameSync(folder, `${folder}-away`);
+  writeFileSync(folder, ''); // no file can be created there
+  settings.setSurroundSound(true);
+  rmSync(folder);
+  renameSync(`${folder}-away`, folder);
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  await freshStart();
+  expect(settings.getSurroundSound()).toBe(true);
 });
 
 test.each([

@@ -23,7 +23,7 @@ const request = async (path: string) => {
 
 const { warmFrame } = await import('../../src/services/analysis/episodeFrames.js');
 for (const [n, path] of distant.entries()) warmFrame(`recording-${n}`, path);
-const drives = await Promise.all([share, nested].map((folder) => mountDeadDrive(folder, 'dead')));
+const drives = [share, nested].map((folder) => mountDeadDrive(folder, 'dead'));
 process.env.TREVIK_RECORDINGS_DIR = share;
 const { startAnsweringPages } = await import('../../src/services/desktop/pageAnswers.js');
 startAnsweringPages();
@@ -74,7 +74,7 @@ const { reason } = await hasSufficientDiskSpace(1);
 print(`recordings on the drive: ${reason?.replace(share, 'Share')}`);
 const listing = await (await fetch(`http://127.0.0.1:${LOCAL_PORT}/recording-folders`)).text();
 print(`folders on the drive: ${listing.replace(share, 'Share')}`);
-for (const drive of drives) drive.kill(); // the drives now report errors
+for (const drive of drives) process.kill(drive); // the drives now report errors
 print(`films on the drive: ${await waiting}`);
 print(`items in the library: ${home.backend.libraryItems.items.length}`);
 const { importRecording } = await import('../../src/services/library/libraryImporter.js');

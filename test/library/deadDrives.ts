@@ -1,7 +1,5 @@
 /** Mounts drives that no program serves. Every access to them waits, as on a network drive that is switched off. */
-import type { ChildProcess } from 'node:child_process';
-import { execFile, execFileSync, spawn, spawnSync } from 'node:child_process';
-import { once } from 'node:events';
+import { execFile, execFileSync, spawnSync } from 'node:child_process';
 import { promisify } from 'node:util';
 
 const MOUNT = 'exec 3<>/dev/fuse && mount -i -t fuse -o fd=3,rootmode=40000,user_id=0,group_id=0 "$1" "$0"';
@@ -11,17 +9,13 @@ export function canMountDeadDrives(): boolean {
   return spawnSync('unshare', ['-rm', 'sh', '-c', MOUNT, '/mnt', 'dead'], { timeout: 10_000 }).status === 0;
 }
 
-/** The drive reports errors when the returned process is killed. */
-export async function mountDeadDrive(folder: string, name: string): Promise<ChildProcess> {
-  const drive = spawn('sh', ['-c', `${MOUNT} && echo && exec sleep 200`, folder, name], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  await once(drive.stdout, 'data');
-  return drive;
-}
-
-/** Does the same before it returns, so that a running scan cannot continue meanwhile. Returns the id of the process. */
-export function mountDeadDriveNow(folder: string, name: string): number {
+/**
+ * Returns the id of a process. When that is killed, the drive reports errors.
+ *
+ * Nothing else runs meanwhile, because the agent takes it for granted that a drive answers when it has just been mounted: it would
+ * read this one itself, and wait for ever.
+ */
+export function mountDeadDrive(folder: string, name: string): number {
   const start = `${MOUNT} && { sleep 200 >/dev/null 2>&1 & } && echo $!`;
   return Number(execFileSync('sh', ['-c', start, folder, name], { encoding: 'utf8' }));
 }

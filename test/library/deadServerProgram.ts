@@ -27,8 +27,7 @@ const playFilm = () => request(`/library/${items.find(({ source_path }) => sourc
 
 const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
 await setRecordingsDir(join(share, 'Recordings'));
-const mounts = [...shares, '/media/ann/nas'].map((folder) => mountDeadDrive(folder, 'nas:/films'));
-const drives = await Promise.all(mounts);
+const drives = [...shares, '/media/ann/nas'].map((folder) => mountDeadDrive(folder, 'nas:/films'));
 await home.scan();
 print(home.lastNotice() ?? '');
 const { nfoTmdbRef } = await import('../../src/services/library/nfoReader.js');
@@ -50,6 +49,6 @@ for (const answer of await Promise.all([...paths, '/stream/2.1/playlist.m3u8'].m
 print(await playFilm());
 const { decideRecordingsDirAtBoot } = await import('../../src/services/core/recordingsFolder.js');
 print(`at the next start: ${(await decideRecordingsDirAtBoot(() => {})).outcome}`);
-for (const drive of drives) drive.kill(); // otherwise the exit would wait for the server
+for (const drive of drives) process.kill(drive); // otherwise the exit would wait for the server
 await home.close();
 process.exit(0);

@@ -2,7 +2,7 @@
 import { execFileSync } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import type { ScanState } from '../../src/services/library/libraryScanner.js';
-import { mountDeadDriveNow } from './deadDrives.js';
+import { mountDeadDrive } from './deadDrives.js';
 import { startLibraryHousehold } from './libraryHousehold.js';
 
 const home = await startLibraryHousehold();
@@ -13,7 +13,7 @@ async function scanAndSwitchOff(title: string, when: (state: ScanState) => boole
   const drive: { pid?: number } = {};
   const stopListening = onScanStateChange((state) => {
     if (drive.pid !== undefined || !when(state)) return;
-    drive.pid = mountDeadDriveNow(folder, `${title}:/films`);
+    drive.pid = mountDeadDrive(folder, `${title}:/films`);
   });
   await home.scan();
   stopListening();

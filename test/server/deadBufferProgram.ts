@@ -14,13 +14,13 @@ const request = async (path: string) => {
 
 await delay(100); // until the server listens
 await request('/stream/2.2/playlist.m3u8');
-const drive = await mountDeadDrive(resolveLiveBufferDir(), 'dead');
+const drive = mountDeadDrive(resolveLiveBufferDir(), 'dead');
 const stuck = request('/stream/2.2/stream.m3u8');
 await delay(1500);
 await request('/health');
 await stuck;
 await request('/stream/2.2/playlist.m3u8');
 await request('/stream/2.2/stream.m3u8');
-drive.kill();
+process.kill(drive);
 await home.close();
 process.exit(0);

@@ -223,6 +223,17 @@ test('opens windows without a question of the browser when the home folder was c
   await onCopy.disconnect();
 });
 
+test('opens windows when the drive of the temporary files is full', async () => {
+  const before = process.env.TMPDIR;
+  process.env.TMPDIR = join(home, 'missing'); // no file can be created there either
+  const onFullDrive = createWindows(join(home, 'full-browser'), pages);
+  onFullDrive.connect(false);
+  const window = await onFullDrive.open({ title: 'Full', width: 300, height: 200, content: { url: site } });
+  process.env.TMPDIR = before;
+  expect(window.isVisible()).toBe(true);
+  await onFullDrive.disconnect();
+});
+
 test('serves only files from the folder of the pages', async () => {
   const read = async (path: string) => (await readPageFile(pages, `${PAGE_ORIGIN}${path}`, undefined)).status;
   expect(await read('/page.js')).toBe(200);

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { appHome, config } from '../../config.js';
 import { writeJsonAtomic } from '../../util/atomicFile.js';
 import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
+import { createRepeatedTask } from '../../util/repeatedTask.js';
 
 export type DirectMode = 'auto' | 'manual' | 'off';
 
@@ -41,6 +42,8 @@ export const DIRECT_PORT_DENY: readonly number[] = [
 ];
 
 let cached: UserConfig | null = null;
+/** Runs while the file cannot be written, for example because the drive is full. */
+const writeAgain = createRepeatedTask(write, { everyMs: 60_000, failure: '[userConfig] could not retry' });
 
 export function getConfigFilePath(): string {
   return join(appHome(), '.trevik', 'config.json');
@@ -89,7 +92,7 @@ export function loadUserConfig(): UserConfig {
 
 export const getUserConfig = loadUserConfig;
 
-/** Changes some settings and writes the file. The change applies to this run even if the file cannot be written. */
+/** Changes some settings and writes the file. The change applies at once, also while the file cannot be written. */
 export function changeUserConfig(change: Partial<UserConfig>): UserConfig {
   const settings = Object.assign(loadUserConfig(), change);
   write();
@@ -237,8 +240,9 @@ function folderInode(): string | undefined {
 function write(): void {
   try {
     writeJsonAtomic(getConfigFilePath(), cached, { secret: true, durable: true });
+    writeAgain.stop();
   } catch (error) {
-    console.error('[userConfig] Failed to write config.json', error);
+    if (writeAgain.start()) console.error('[userConfig] Failed to write config.json', error);
   }
 }
 

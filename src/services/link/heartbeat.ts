@@ -8,6 +8,7 @@ import { getAgentCredential, getToken, jwtSub } from '../../session/auth.js';
 import { failedStatus } from '../../session/http.js';
 import { errorText, isRecord } from '../../util/records.js';
 import { updateTray } from '../core/agentState.js';
+import { asleepMs } from '../core/sleepJournal.js';
 import { noteLocalStreamTokenAccount } from '../core/userConfig.js';
 import { notifyDeviceUnreachable, notifyOffline, notifySignInRequired } from '../notifications/raisers.js';
 import { keepClaims, ownedDeviceIds, releaseDevices, standbyLabel } from '../recording/deviceClaim.js';
@@ -189,6 +190,7 @@ function noteFailure(error: unknown, sentAtMs: number): void {
   console.error('[heartbeat] Failed', error);
   if (failedStatus(error) === 401) return; // the backend is reachable, but the user is signed out
   keepClaims(sentAtMs);
+  if (asleepMs(sentAtMs, Date.now()) > 0) return; // no answer can arrive while the computer sleeps
   failedBeats += 1;
   if (failedBeats < FAILED_BEATS_BEFORE_OFFLINE) return;
   notifyOffline(true);

@@ -20,6 +20,8 @@ const START_LIMIT_MS = 60_000; // a busy computer can take half a minute
 const COMMAND_LIMIT_MS = 15_000;
 const START_TRIES = 3;
 const ERROR_OUTPUT_LENGTH = 300;
+/** A folder in the computer's memory, for files that must not be on a drive or find no space there. */
+export const memoryFolder = (): string => platformEnv.XDG_RUNTIME_DIR ?? '/dev/shm';
 
 export interface BrowserEvent {
   method: string;
@@ -46,10 +48,11 @@ export class Browser {
   private over = false;
   private errorOutput = '';
 
-  private constructor(program: string, flags: string[]) {
+  private constructor(program: string, flags: string[], env: NodeJS.ProcessEnv) {
     this.program = program;
     this.flags = flags;
     this.child = spawn(program, ['--no-startup-window', ...flags], {
+      env,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     });
     this.pid = this.child.pid ?? 0;
@@ -77,8 +80,9 @@ export class Browser {
     if (program === null) throw new Error(`no browser is installed (${PROGRAMS.join(', ')})`);
     // Otherwise the browser's first window asks the user whether to unlock the profile.
     if (isLockedElsewhere(profile)) unlock(profile);
+    let env: NodeJS.ProcessEnv = { ...platformEnv };
     for (let attempt = 1; ; attempt += 1) {
-      const browser = new Browser(program, [...flagsFor(profile), ...ownFlags]);
+      const browser = new Browser(program, [...flagsFor(profile), ...ownFlags], env);
       try {
         await browser.send('Browser.getVersion', {}, undefined, START_LIMIT_MS);
         return browser;
@@ -88,6 +92,7 @@ export class Browser {
         // After a crash of the agent its browser may still be ending. Its lock files would pass our windows on to it.
         await sleep(500);
         unlock(profile);
+        env = { ...env, TMPDIR: memoryFolder() }; // the browser does not start when its temporary files find no space
       }
     }
   }

@@ -15,11 +15,13 @@ export function onDeviceBack(start: () => void): void {
   startWaiting = start;
 }
 
-/** Tells the user, searches for the device, and asks it until it answers or nothing waits for it any more. */
+/**
+ * Searches for the device, and asks it until it answers or nothing waits for it any more. The user is told when it does not answer
+ * soon: the last search may have been minutes ago.
+ */
 export function watchMissingDevice(): void {
   // If viewers have just given way in vain, that was because of the device, not of the channels.
   for (const programme of allProgrammes()) programme.interruptedAtMs = null;
-  notifyDeviceUnreachable(true);
   void getTunerStatuses(); // notes since when the device is silent, after which another one may take its place
   retryDiscoveryNow();
   timer ??= setInterval(() => void check(), CHECK_MS).unref();
@@ -38,7 +40,8 @@ async function check(): Promise<void> {
     ({ problem, schedule }) =>
       problem === 'DEVICE_UNREACHABLE' && effectiveWindow(schedule).effEndMs > Date.now(),
   );
-  if (timer === null || (!isBack && isNeeded)) return;
+  if (timer === null) return;
+  if (!isBack && isNeeded) return notifyDeviceUnreachable(true);
   stopWatchingDevice();
   startWaiting();
 }
