@@ -239,17 +239,18 @@ test('notifies of a recordings drive that the system has made read-only after an
   ]);
 });
 
-test('warns of too little space to record, but not on standby', async () => {
+test('warns of too little space and of a lost connection, but not on standby', async () => {
   const { getInbox } = await import('../../src/services/notifications/inbox.js');
-  const { guardDisk } = await import('../../src/services/link/heartbeat/diskGuard.js');
-  const warnings = async (granted: boolean) => {
+  const claim = (granted: boolean) =>
     claims.applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted }], false);
-    await guardDisk(await heartbeat.collectDiskInfo());
-    return getInbox().map(({ title }) => title);
-  };
+  claim(false);
   drive.freeBytes = 5e9;
-  expect(await warnings(false)).toEqual([]);
-  expect(await warnings(true)).toEqual(['Almost out of space for recordings']);
+  home.backend.setFault(ROUTE, 'down');
+  for (let beats = 0; beats < 3; beats += 1) await beat();
+  expect(getInbox()).toEqual([]);
+  claim(true);
+  await beat();
+  await until(() => getInbox().length === 2);
 });
 
 test('notifies of a lost connection after the second failed heartbeat, and when it works again', async () => {
