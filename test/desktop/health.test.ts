@@ -266,6 +266,13 @@ test.each<
     true,
   ],
   [
+    'a journey while another agent records at home',
+    { ...noDevice, discoveryStatus: 'none' },
+    { next: true, standby: 'Standby — Attic is the recorder' },
+    'Standby — Attic is the recorder',
+    true,
+  ],
+  [
     'an unplugged drive',
     { volumeAbsentReason: 'away' },
     {},

@@ -140,10 +140,11 @@ export function buildOutlook(
   { next, scheduledCount, isScheduleKnown, standby }: IdlePlan,
 ): Outlook | null {
   if (overall === 'signedOut' || (overall === 'ok' && !standby)) return null;
+  if (standby) return { willRecord: true, text: standby }; // also if this computer could not record, as away from home
   const problemOf = (label: HealthLabel) =>
     health.find((item) => item.label === label && (item.level === 'bad' || item.level === 'warn'));
   const space = problemOf('Free space');
-  if (space && !standby) {
+  if (space) {
     const remedy = space.detail === DRIVE_NOT_MOUNTED ? 'the drive is reconnected' : 'space is freed';
     const what = next ? `“${next.title}” will not record` : 'No recording can start';
     return { willRecord: false, text: `${what} until ${remedy}` };
@@ -154,7 +155,6 @@ export function buildOutlook(
       tuners.detail === TUNER_WITHOUT_CHANNELS ? 'its channels are scanned' : 'the tuner is found';
     return { willRecord: false, text: `Nothing can record from the antenna until ${remedy}` };
   }
-  if (standby) return { willRecord: true, text: standby };
   if (next) return { willRecord: true, text: `“${next.title}” records ${formatWhen(next.effStartMs)}` };
   if (scheduledCount > 0) return null;
   if (!isScheduleKnown) return { willRecord: false, text: SCHEDULE_UNKNOWN };
