@@ -16,7 +16,7 @@ import { readPid, TS_PACKET } from '../../src/services/live/tsGop.js';
 import type { HwPipeline } from '../../src/services/media/hwPipeline.js';
 import { runMediaProcess } from '../../src/services/media/mediaProcess.js';
 import { resolveFfmpegBin, resolveFfprobeBin } from '../../src/services/media/platform.js';
-import { shapesOf, widenPicture } from '../library/films.js';
+import { captionsOf, makeCaptionedFilm, shapesOf, widenPicture } from '../library/films.js';
 
 const run = promisify(execFile);
 const ip = `127.1.${process.env.VITEST_POOL_ID}.1`;
@@ -100,6 +100,18 @@ test('the live picture keeps its shape when the broadcast changes from 4:3 to 16
   await run(resolveFfmpegBin(), buildSingleArgs({ ...encode('2.2'), streamUrl, hw: null, ...output }));
   appendFileSync(playlist, '#EXT-X-ENDLIST\n'); // without it, ffprobe waits for more
   expect(await shapesOf(playlist)).toEqual(['10:11', '40:33']);
+});
+
+test('closed captions stay readable when a station sends a film at 24 pictures a second', async () => {
+  const [streamUrl, playlist] = [join(folder, 'film.ts'), join(folder, 'film.m3u8')];
+  const film = await makeCaptionedFilm(join(folder, '30.ts'));
+  // Each picture is shown for three fields or for two, in turns.
+  const slower = ['-c', 'copy', '-bsf:v', 'setts=ceil(N*2.5)*1500'];
+  await run('ffmpeg', ['-v', 'error', '-i', film, ...slower, streamUrl]);
+  const cadence = cadenceFor({ steadySec: 2, warmupStart: false, appending: false, ladder: false });
+  const output = { quality: 'auto', probe: 'long', cadence, windowSec: 600, playlist } as const;
+  await run(resolveFfmpegBin(), buildSingleArgs({ ...encode('2.2'), streamUrl, hw: null, ...output }));
+  expect(await captionsOf(join(folder, 'film7.ts'))).toMatch(/\bHELLO *(<|$)/m); // and not "HELLO O"
 });
 
 test('every segment has sound after the reception was lost for four seconds', async () => {

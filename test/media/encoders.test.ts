@@ -206,7 +206,7 @@ test('an AppImage keeps its stored result when it is mounted elsewhere', async (
   expect(caps.cacheKey('/usr/bin/ffmpeg')).toBe(`linux/${process.arch}//usr/bin/ffmpeg`);
 });
 
-test('an ffmpeg that knows an option only by its older name gets that name', async () => {
+test('an old ffmpeg gets the older name of an option, and no filter that it may lack', async () => {
   await start('linux');
   writeFileSync(
     join(bench, 'ffmpeg'),
@@ -214,6 +214,7 @@ test('an ffmpeg that knows an option only by its older name gets that name', asy
   );
   const { learnFfmpegOptions, runMediaProcess } = await import('../../src/services/media/mediaProcess.js');
   await learnFfmpegOptions();
-  const { output } = await runMediaProcess('ffmpeg', ['-fps_mode', 'passthrough']);
-  expect(output.toString()).toBe('-vsync passthrough\n');
+  const args = ['-fps_mode', 'passthrough', '-vf', 'fps=source_fps,yadif'];
+  const { output } = await runMediaProcess('ffmpeg', args);
+  expect(output.toString()).toBe('-vsync passthrough -vf null,yadif\n');
 });

@@ -258,6 +258,23 @@ test('records the rest of a programme when the provider of its playlist numbers 
   server.closeAllConnections();
 });
 
+test('records the rest of a programme from the new address when the list of playlist channels was replaced', async () => {
+  const film = (await loadProgramme('hd')).between(0, 4);
+  const asked: string[] = [];
+  const server = createServer(({ url = '' }, response) => {
+    asked.push(url);
+    response.end(film);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const channel = { source_type: 'playlist', stream_url: `${base}/old.ts` };
+  home.backend.schedules.add(0, 6000, { ...channel, channel_number: '901' });
+  home.backend.channels.added = [{ ...channel, guide_number: '901', url: `${base}/new.ts` }];
+  scheduler.startScheduler();
+  await vi.waitFor(() => expect(asked).toContain('/new.ts'));
+  server.close();
+});
+
 test.each([0, 1])(
   'a stop after a failure also ends the rest of the recording, %i polls later',
   async (polls) => {

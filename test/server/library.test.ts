@@ -112,6 +112,12 @@ test.each([
   ['UTF-8', Buffer.from(LINE)],
   ['UTF-8 with a broken character', Buffer.concat([Buffer.from(LINE), Buffer.of(0xff)]), `${LINE}\ufffd`],
   ['Windows-1252', Buffer.from('1\n\x93Gr\xfc\xdfe\x94 \x96 5 \x80', 'latin1')],
+  ['Windows-1250', Buffer.from('1\nCze\x9c\xe6, jak si\xea masz?', 'latin1'), '1\nCześć, jak się masz?'],
+  [
+    'Windows-1251',
+    Buffer.from('1\n\xcf\xf0\xe8\xe2\xe5\xf2, \xea\xe0\xea \xe4\xe5\xeb\xe0?', 'latin1'),
+    '1\nПривет, как дела?',
+  ],
   ['UTF-16', Buffer.from(`\ufeff${LINE}`, 'utf16le')],
   ['big-endian UTF-16', Buffer.from(`\ufeff${LINE}`, 'utf16le').swap16()],
   ['UTF-16 without a byte order mark', Buffer.from(LINE, 'utf16le')],

@@ -9,18 +9,21 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzipSync } from 'node:zlib';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { programmeOf } from '../../src/services/recording/programmes.js';
 import type { ActiveRecording } from '../../src/services/recording/recorder/state.js';
 import { activeRecordings } from '../../src/services/recording/recorder/state.js';
 import { normalizeSchedule } from '../../src/services/recording/schedule.js';
+import { webInputArgs } from '../../src/services/tuners/webInput.js';
 import type { HarvestFailureReason, HarvestResult } from '../../src/services/tve/harvestResult.js';
 import type { RelayDeps } from '../../src/services/tve/relay.js';
 import {
   harvestNetwork,
   prepareNetwork,
   resetRelayState,
+  startPlaylistRelay,
   startTveRelay,
+  stopPlaylistRelay,
   stopTveRelay,
 } from '../../src/services/tve/relay.js';
 import { sessionUpstreamFetch } from '../../src/services/tve/tveSession.js';
@@ -176,6 +179,39 @@ test('records a stream of fragmented MP4 readably when it begins with an advert 
   const show = '-v error -show_entries frame=height -of csv=p=0'.split(' ');
   const heights = execFileSync('ffprobe', [...show, recording]);
   expect(heights.toString()).toMatch(/^(180\D+){50}(360\D+){40}$/);
+});
+
+test('carries a playlist channel, whose address leads to the stream again after its tokens have expired', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  await startPlaylistRelay();
+  onTestFinished(async () => {
+    vi.useRealTimers();
+    await stopPlaylistRelay();
+  });
+  const viaRelay = (path: string) => webInputArgs(`${base}${path}`).at(-1) ?? '';
+  site.prependListener('request', (req: IncomingMessage) => {
+    if (req.url === '/list.m3u8') req.url = `/moved.m3u8?t=${token}`; // the household's playlist has no tokens
+  });
+  const master = await get(viaRelay('/list.m3u8'));
+  const video = master.text.trim().split('\n').at(-1) ?? '';
+  const first = await get(video);
+  expect(await get(segmentOf(first.text))).toMatchObject({ status: 200, text: 'whole segment' });
+  resetRelayState({ keepPlaying: false }); // a changed sign-in to the TV provider does not concern the channel
+  token = 'two';
+  vi.setSystemTime(Date.now() + 30_000);
+  expect(await get(video)).toEqual(first);
+  await vi.waitFor(async () => expect((await get(video)).text).not.toBe(first.text));
+  expect(harvests).toEqual([]);
+
+  // ffmpeg reads to the end when the address does not lead to the stream any more, and the recorder begins anew.
+  site.removeAllListeners('request').on('request', (_, res: ServerResponse) => res.writeHead(403).end());
+  vi.setSystemTime(Date.now() + 60_000);
+  await vi.waitFor(async () => expect((await get(video)).text).toMatch(/#EXT-X-ENDLIST\n$/));
+
+  // ffmpeg reads by itself what is no playlist, and what the relay cannot carry.
+  expect(viaRelay('/live.ts')).toBe(`${base}/live.ts`);
+  const refused = await fetch(viaRelay('/list.m3u8'), { redirect: 'manual' });
+  expect([refused.status, refused.headers.get('location')]).toEqual([302, `${base}/list.m3u8`]);
 });
 
 test.each([

@@ -1,6 +1,6 @@
 /** Converts videos with ffmpeg for the HLS cache and the download cache. */
 import { once } from 'node:events';
-import { startMediaProcess } from '../media/mediaProcess.js';
+import { REPEAT_PICTURES, startMediaProcess } from '../media/mediaProcess.js';
 import { identityOf } from '../recording/captureFile.js';
 import { isCacheDriveFull } from './cacheSpace.js';
 import { fileVersion } from './fileVersion.js';
@@ -90,12 +90,14 @@ async function runConversion(conversion: Conversion): Promise<void> {
 }
 
 /**
- * Returns arguments for H.264 that every player decodes. The encoder needs a `scale` to an even width and height.
- * Each frame is passed on exactly once, because a repeated frame would repeat the letters of its closed captions, too.
+ * Returns arguments for H.264 that every player decodes. The encoder needs a `scale` to an even width and height. It gets each frame
+ * exactly once, because it would repeat the letters of the closed captions with a frame.
  */
-export function encodeVideoArgs(scale: string, crf: number): string[] {
+export function encodeVideoArgs(sourceCodec: string | null, scale: string, crf: number): string[] {
+  // With 24 pictures a second where 30 are announced, as in films on television, `bwdif` of ffmpeg 6.1 and later loses captions.
+  const pictures = sourceCodec === 'mpeg2video' ? `${REPEAT_PICTURES},` : '';
   return [
-    ...['-vf', `bwdif=mode=send_frame:deint=interlaced,${scale}`, '-pix_fmt', 'yuv420p'],
+    ...['-vf', `${pictures}bwdif=mode=send_frame:deint=interlaced,${scale}`, '-pix_fmt', 'yuv420p'],
     ...['-fps_mode', 'passthrough'],
     ...['-c:v', 'libx264', '-preset', 'veryfast', '-crf', String(crf), '-profile:v', 'high', '-level', '4.1'],
   ];

@@ -1,5 +1,11 @@
 /** Converts subtitles to UTF-8, the encoding that players expect. */
 import { isUtf8 } from 'node:buffer';
+import { analyse } from 'chardet';
+
+/** Enough to recognise a language. Some subtitles contain fonts of several megabytes. */
+const SAMPLE_BYTES = 64 * 1024;
+/** In percent. A few letters in Windows-1252 can also be a Chinese character, but are not counted as more than this. */
+const CHANCE = 10;
 
 /** Returns the text of a subtitle file as UTF-8. Subtitles that are already in UTF-8 stay as they are. */
 export function subtitleAsUtf8(bytes: Buffer): Buffer {
@@ -14,7 +20,10 @@ function encodingOf(bytes: Buffer): string {
   const [first, second] = bytes;
   if (second === 0 || (first === 0xff && second === 0xfe)) return 'utf-16le';
   if (first === 0 || (first === 0xfe && second === 0xff)) return 'utf-16be';
-  return isUtf8(bytes) || isNearlyUtf8(bytes) ? 'utf-8' : 'windows-1252';
+  if (isUtf8(bytes) || isNearlyUtf8(bytes)) return 'utf-8';
+  const [guess] = analyse(bytes.subarray(0, SAMPLE_BYTES));
+  const isBaltic = guess?.name === 'windows-1257'; // short Danish and Finnish texts look like it, too
+  return guess === undefined || guess.confidence <= CHANCE || isBaltic ? 'windows-1252' : guess.name;
 }
 
 /** Returns true for UTF-8 with a few broken characters, which players show. Text in Windows-1252 has hardly any others. */

@@ -62,8 +62,13 @@ const OPTIONS_LIMIT_MS = 15_000;
  * but in each track by itself, and the sound no longer fits the picture.
  */
 const LONGEST_GAP = ['-dts_delta_threshold', '60'];
-/** How the installed ffmpeg calls the option `-fps_mode`. */
-let fpsMode = '-fps_mode';
+/**
+ * A video filter that repeats pictures where a broadcast has fewer than it announces, such as the 24 a second of a film. Without it,
+ * the encoder repeats them together with the letters of their closed captions.
+ */
+export const REPEAT_PICTURES = 'fps=source_fps';
+/** True when the installed ffmpeg is older than 5.1. */
+let isOldFfmpeg = false;
 
 /**
  * The running children, with the signal that each gets when the agent ends. Outside Windows they would
@@ -74,13 +79,15 @@ process.on('exit', () => {
   for (const [child, signal] of running) child.kill(signal);
 });
 
-/**
- * Called at the start of the agent. Some Linux systems still have an ffmpeg before 5.1, which knows `-fps_mode` by its older
- * name.
- */
+/** Called at the start of the agent. Some Linux systems still have an ffmpeg before 5.1, which gets its arguments changed. */
 export async function learnFfmpegOptions(): Promise<void> {
   const { code, output } = await runMediaProcess('ffmpeg', ['-h', 'long'], { timeLimitMs: OPTIONS_LIMIT_MS });
-  if (code === 0 && !output.includes('-fps_mode')) fpsMode = '-vsync';
+  if (code === 0 && !output.includes('-fps_mode')) isOldFfmpeg = true;
+}
+
+/** Returns the older name of an option, and leaves out `REPEAT_PICTURES`, which ffmpeg before 4.3 refuses. */
+function forOldFfmpeg(arg: string): string {
+  return arg === '-fps_mode' ? '-vsync' : arg.replace(REPEAT_PICTURES, 'null');
 }
 
 /**
@@ -96,10 +103,7 @@ export function startMediaProcess(
   const path = program === 'ffmpeg' ? resolveFfmpegBin() : resolveFfprobeBin();
   const folder = options.cwd !== undefined && isOnOtherDrive(options.cwd) ? options.cwd : null;
   const isReading = program === 'ffmpeg' && args.includes('-i');
-  const understood = [
-    ...(isReading ? LONGEST_GAP : []),
-    ...args.map((arg) => (arg === '-fps_mode' ? fpsMode : arg)),
-  ];
+  const understood = [...(isReading ? LONGEST_GAP : []), ...(isOldFfmpeg ? args.map(forOldFfmpeg) : args)];
   const child = spawn(
     folder === null ? path : SHELL,
     folder === null ? understood : [...CD, folder, path, ...understood],

@@ -1,6 +1,6 @@
 /** Builds the command line of a feeder, the ffmpeg that turns a tile's channel into raw video and audio. */
-import { webSourceInputArgs } from '../../util/webSource.js';
 import { tunerInputArgs, tunerStreamUrl } from '../tuners/tunerUrl.js';
+import { webInputArgs } from '../tuners/webInput.js';
 import { ACH, AR, FPS_RATIONAL, TILE_H, TILE_W } from './tileFormat.js';
 
 export type FeederInput =
@@ -28,7 +28,7 @@ export function buildFeederArgs(input: FeederInput): string[] {
   const fit = `scale=${TILE_W}:${TILE_H}:force_original_aspect_ratio=decrease:force_divisible_by=2`;
   const letterbox = `pad=${TILE_W}:${TILE_H}:(ow-iw)/2:(oh-ih)/2:color=black`;
   return [
-    ...[...QUIET, ...decoder, ...probe, ...webSourceInputArgs(input.url)],
+    ...[...QUIET, ...decoder, ...probe, ...webInputArgs(input.url)],
     ...videoOutput(`bwdif=0:-1:1,${fit},${letterbox}`),
     ...(input.noAudio ? [] : audioOutput()),
   ];

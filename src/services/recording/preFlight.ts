@@ -13,7 +13,7 @@ import {
   isDeviceReachable,
   isTunerAvailable,
 } from '../tuners/deviceClient.js';
-import { canFreeTunerForRecording } from '../tuners/tunerUse.js';
+import { canFreeTunerForRecording, isTunerChangingHands } from '../tuners/tunerUse.js';
 import { findProgramme, isLeftToOtherAgent, saveProgrammes } from './programmes.js';
 import { isStartingOrRecording, isTunerExpected } from './recorder.js';
 import type { Schedule } from './schedule.js';
@@ -100,7 +100,11 @@ async function checkTuner(schedule: Schedule): Promise<PreflightFailure | null> 
     const message = `Channel ${channelNumber} is not in the device lineup.`;
     return { code: 'CHANNEL_UNAVAILABLE', message };
   }
-  const hasTuner = () => canFreeTunerForRecording() || isTunerExpected(schedule) || isStartingOrRecording(id);
+  const hasTuner = () =>
+    canFreeTunerForRecording() ||
+    isTunerChangingHands() ||
+    isTunerExpected(schedule) ||
+    isStartingOrRecording(id);
   if ((await isTunerAvailable()) || hasTuner()) return null;
   return { code: 'NO_TUNER_AVAILABLE', message: 'All tuners are currently in use.' };
 }

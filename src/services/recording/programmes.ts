@@ -238,6 +238,11 @@ export function beginAttempt(programme: Programme): Attempt {
   return attempt;
 }
 
+/** Returns true for an attempt that this run of the agent has begun. */
+export function isTracked(attempt: Attempt): boolean {
+  return tracked.has(attempt);
+}
+
 /** Called when an attempt has been reported or given up. */
 export function stopTracking(attempt: Attempt): void {
   tracked.delete(attempt);

@@ -8,11 +8,12 @@ import { failureMessage } from '../../session/http.js';
 import type { ClockTimer } from '../../util/clockTimer.js';
 import { setClockTimer } from '../../util/clockTimer.js';
 import { asRecord, isRecord } from '../../util/records.js';
+import { lookupChannelSource } from '../tuners/channelSourceMap.js';
 import { getChannelCapability } from '../tuners/deviceClient.js';
 import { getMaxConcurrentStreams, onTunerFreed } from '../tuners/tunerUse.js';
 import { lossOf } from './losses.js';
 import type { Programme } from './nextStep.js';
-import { isProbablyCancelled, isWanted, nextStep, resumesAtOnce } from './nextStep.js';
+import { isPartlyRecorded, isProbablyCancelled, isWanted, nextStep, resumesAtOnce } from './nextStep.js';
 import { noteObstacles, noteSignOut, tellOfLosses } from './notifyWiring.js';
 import { runPreFlight, warmTveForSchedule } from './preFlight.js';
 import {
@@ -378,6 +379,8 @@ async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
       if (source.code === 'DEVICE_UNREACHABLE' && !isLeftToOtherAgent(schedule)) watchMissingDevice();
       return;
     }
+    const mayBeOld = isPartlyRecorded(programme) && !source.consumesTuner;
+    const url = (mayBeOld && (await currentUrl(schedule))) || source.url;
     // ffmpeg can only say that nothing came.
     const failure = await warmTveForSchedule(schedule);
     if (failure !== null) programme.warning = failure.code;
@@ -385,13 +388,22 @@ async function record(programme: Programme, isCatchUp: boolean): Promise<void> {
       programme.warning = 'DRM_UNSUPPORTED';
     // The computer may have slept, or the warm-up may have taken long. The user may have signed out since.
     const leftMs = effectiveWindow(schedule).effEndMs - Date.now();
-    if (leftMs > 0 && isWanted(programme)) await startRecording(schedule, source.url, leftMs);
+    if (leftMs > 0 && isWanted(programme)) await startRecording(schedule, url, leftMs);
   } catch (error) {
     console.error(
       `[scheduler] ${isCatchUp ? 'Catch-up recording' : 'Recording'} error for "${title}"`,
       error,
     );
   }
+}
+
+/**
+ * Returns the channel's address in the lineup, or null. The backend no longer lists a programme of which a part was recorded,
+ * and the household's playlist may have been replaced since then.
+ */
+async function currentUrl({ channelNumber, sourceType }: Schedule): Promise<string | null> {
+  const lookup = await lookupChannelSource(channelNumber);
+  return lookup.found && lookup.source.sourceType === sourceType ? lookup.source.url : null;
 }
 
 /** Returns false for a programme that is probably cancelled, although the backend is still asked about it at its start. */

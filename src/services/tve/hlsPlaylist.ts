@@ -37,7 +37,8 @@ const STREAM_TAG = '#EXT-X-STREAM-INF:';
 const MEDIA_TAG = '#EXT-X-MEDIA:';
 const KEY_TAGS = ['#EXT-X-KEY:', '#EXT-X-SESSION-KEY:'];
 const TAGS_WITH_ADDRESS = ['#EXT-X-KEY:', '#EXT-X-MAP:'];
-const END_TAG = '#EXT-X-ENDLIST';
+/** Ends a playlist that does not get any more segments. */
+export const END_TAG = '#EXT-X-ENDLIST';
 /** ffmpeg reads whole segments, and the addresses of partial ones would bypass the relay. */
 const LOW_LATENCY_TAGS = [
   '#EXT-X-PART:',

@@ -7,8 +7,11 @@ import type { Server } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTveRelayBase } from '../tuners/channelSourceMap.js';
+import { setPlaylistRelay } from '../tuners/webInput.js';
+import type { RelayEntry } from './relay/entries.js';
 import { allEntries, clearHarvest, dropEntry, hasGoodHarvest, isPlaying } from './relay/entries.js';
 import { isPersisted, runningFreeze } from './relay/freezes.js';
+import { playlistAddress } from './relay/playlistChannels.js';
 import { answer } from './relay/serve.js';
 import type { RelayDeps } from './relay/state.js';
 import { relay } from './relay/state.js';
@@ -22,24 +25,51 @@ const IDLE_DROP_MS = 300_000;
 const SWEEP_MS = 60_000;
 
 let server: Server | null = null;
-/** Resolves to the relay's base address when it listens. Null while the relay is stopped. */
+/** Resolves to the relay's base address when it listens. Null while nobody needs the relay. */
 let listening: Promise<string> | null = null;
 let sweep: NodeJS.Timeout | undefined;
+let carriesPlaylists = false;
 
-/** Starts the relay or joins it, and returns its base address. Rejects when it cannot listen or is stopped meanwhile. */
-export function startTveRelay(deps: RelayDeps): Promise<string> {
+/**
+ * Starts the relay for the TV networks or joins it, and returns its base address. Rejects when it cannot listen or is stopped
+ * meanwhile.
+ */
+export async function startTveRelay(deps: RelayDeps): Promise<string> {
   relay.deps = deps;
   listening ??= listen();
-  return listening;
+  const base = await listening;
+  if (relay.deps === null) throw stoppedWhileStarting();
+  setTveRelayBase(base);
+  return base;
 }
 
-/** Resolves when the server has closed. */
+/** Resolves when the networks are no longer served. */
 export async function stopTveRelay(): Promise<void> {
   setTveRelayBase(null); // first, so that no new ffmpeg gets the old address
-  clearInterval(sweep);
-  for (const entry of allEntries()) dropEntry(entry);
+  for (const entry of networks()) dropEntry(entry);
   relay.epoch += 1;
   relay.deps = null;
+  await closeIfUnused();
+}
+
+/** Starts the relay for playlist channels. Until then, ffmpeg reads them without it. */
+export async function startPlaylistRelay(): Promise<void> {
+  carriesPlaylists = true;
+  listening ??= listen();
+  const base = await listening;
+  if (carriesPlaylists) setPlaylistRelay((url) => playlistAddress(base, url));
+}
+
+export async function stopPlaylistRelay(): Promise<void> {
+  setPlaylistRelay(null);
+  carriesPlaylists = false;
+  await closeIfUnused();
+}
+
+async function closeIfUnused(): Promise<void> {
+  if (carriesPlaylists || relay.deps !== null) return;
+  clearInterval(sweep);
+  for (const entry of allEntries()) dropEntry(entry);
   listening = null;
   const closing = server;
   server = null;
@@ -58,7 +88,7 @@ export async function stopTveRelay(): Promise<void> {
 export function resetRelayState({ keepPlaying }: { keepPlaying: boolean }): void {
   relay.epoch += 1;
   const now = relay.deps?.now() ?? Date.now();
-  for (const entry of allEntries()) {
+  for (const entry of networks()) {
     const freeze = runningFreeze(entry, now);
     const isFrozen = freeze !== null && isPersisted(freeze.reason);
     if (!(keepPlaying && isPlaying(entry, now))) clearHarvest(entry);
@@ -75,7 +105,6 @@ export function resetRelayState({ keepPlaying }: { keepPlaying: boolean }): void
 
 async function listen(): Promise<string> {
   relay.secret = randomBytes(18).toString('base64url');
-  const { secret } = relay;
   const created = createServer((req, res) => {
     answer(req, res).catch((error: unknown) => {
       console.error('[tve] relay request failed', error);
@@ -93,13 +122,20 @@ async function listen(): Promise<string> {
   }
   if (server !== created) {
     created.close();
-    throw new Error('TV provider relay stopped while starting');
+    throw stoppedWhileStarting();
   }
-  const base = `http://127.0.0.1:${(created.address() as AddressInfo).port}/tve/${secret}`;
-  setTveRelayBase(base);
+  const base = `http://127.0.0.1:${(created.address() as AddressInfo).port}/tve/${relay.secret}`;
   sweep = setInterval(sweepIdle, SWEEP_MS).unref();
   console.log('[tve] relay listening on loopback');
   return base;
+}
+
+function stoppedWhileStarting(): Error {
+  return new Error('TV provider relay stopped while starting');
+}
+
+function networks(): RelayEntry[] {
+  return allEntries().filter(({ address }) => address === null);
 }
 
 /** Drops networks that have not been used for a while. Running freezes stay. */

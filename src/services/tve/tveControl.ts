@@ -29,7 +29,14 @@ import {
   tveStoredAccount,
   tveVerdicts,
 } from './networks.js';
-import { harvestNetwork, resetRelayState, startTveRelay, stopTveRelay } from './relay.js';
+import {
+  harvestNetwork,
+  resetRelayState,
+  startPlaylistRelay,
+  startTveRelay,
+  stopPlaylistRelay,
+  stopTveRelay,
+} from './relay.js';
 import { isSignInWindowOpen, openSignInWindow } from './signInWindow.js';
 import { sessionUpstreamFetch } from './tveSession.js';
 import { warnRecordingsOfSignIn } from './warmSchedule.js';
@@ -70,6 +77,7 @@ export async function startTve(): Promise<void> {
   isStarted = true;
   catalogRefresh.start();
   try {
+    await startPlaylistRelay();
     await syncEnrolment();
   } catch (error) {
     console.warn('[tve] start failed', error);
@@ -80,6 +88,7 @@ export async function startTve(): Promise<void> {
 export async function stopTve(): Promise<void> {
   isStarted = false;
   catalogRefresh.stop();
+  await stopPlaylistRelay();
   await syncEnrolment().catch(() => {});
 }
 

@@ -8,6 +8,7 @@ import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream';
 import { createBrotliDecompress, createUnzip } from 'node:zlib';
 import { shell } from '../../shell/index.js';
+import type { SessionCookies } from '../../shell/types.js';
 import { errorCode } from '../../util/records.js';
 import { within } from '../../util/within.js';
 import { isFetchableUrl } from '../tuners/channelSourceMap.js';
@@ -47,9 +48,6 @@ const DECODERS = new Map([
   ['br', createBrotliDecompress],
 ]);
 
-const keepAlive = { keepAlive: true }; // a new connection for each segment costs about 50% more
-const agents = { http: new http.Agent(keepAlive), https: new https.Agent(keepAlive) };
-
 /** Returns the headers of a page's request that later requests for the stream repeat. Cookies are added separately. */
 export function replayHeaders(headers: Record<string, string>): Record<string, string> {
   return Object.fromEntries(
@@ -57,26 +55,32 @@ export function replayHeaders(headers: Record<string, string>): Record<string, s
   );
 }
 
-/** Follows redirects. Every host gets its own cookies, and may set new ones. */
-export async function sessionUpstreamFetch(
-  url: string,
-  headers: Record<string, string>,
-  signal: AbortSignal,
-): Promise<UpstreamResponse> {
-  const { cookies } = shell().providerBrowser;
-  let address = url;
-  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
-    const cookie = cookies.headerFor(address);
-    const body = await request(address, cookie === '' ? headers : { ...headers, cookie }, signal);
-    const { statusCode: status = 0, headers: answered } = body;
-    cookies.keep(address, answered['set-cookie'] ?? []);
-    if (status < 300 || status > 399 || answered.location === undefined)
-      return { status, url: address, ...decoded(body) };
-    body.destroy();
-    address = new URL(answered.location, address).href;
-    if (!isFetchableUrl(address)) throw new Error('redirected to an address that is not of the web');
-  }
-  throw new Error('too many redirects');
+/** Sends requests with the cookies of the provider browser. */
+export const sessionUpstreamFetch = createUpstreamFetch(() => shell().providerBrowser.cookies);
+
+/** The returned function follows redirects. Every host gets its own cookies, and may set new ones. */
+export function createUpstreamFetch(
+  currentCookies: () => SessionCookies,
+  tls: https.AgentOptions = {},
+): UpstreamFetch {
+  const keepAlive = { keepAlive: true }; // a new connection for each segment costs about 50% more
+  const agents = { http: new http.Agent(keepAlive), https: new https.Agent({ ...keepAlive, ...tls }) };
+  return async (url, headers, signal) => {
+    const cookies = currentCookies();
+    let address = url;
+    for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
+      const cookie = cookies.headerFor(address);
+      const body = await request(agents, address, cookie === '' ? headers : { ...headers, cookie }, signal);
+      const { statusCode: status = 0, headers: answered } = body;
+      cookies.keep(address, answered['set-cookie'] ?? []);
+      if (status < 300 || status > 399 || answered.location === undefined)
+        return { status, url: address, ...decoded(body) };
+      body.destroy();
+      address = new URL(answered.location, address).href;
+      if (!isFetchableUrl(address)) throw new Error('redirected to an address that is not of the web');
+    }
+    throw new Error('too many redirects');
+  };
 }
 
 /** Reads a playlist. Rejects if it does not arrive in time or is too large. */
@@ -105,6 +109,7 @@ export async function timed<T>(work: (signal: AbortSignal) => Promise<T>): Promi
 }
 
 function request(
+  agents: { http: http.Agent; https: https.Agent },
   url: string,
   headers: Record<string, string>,
   signal: AbortSignal,
@@ -120,7 +125,7 @@ function request(
     call.on('error', (error) => {
       // The server may close a kept connection just when the next request is sent.
       const isStale = !hasBegun && call.reusedSocket && errorCode(error) === 'ECONNRESET';
-      if (isStale) request(url, headers, signal).then(resolve, reject);
+      if (isStale) request(agents, url, headers, signal).then(resolve, reject);
       else reject(error);
     });
   });

@@ -75,7 +75,7 @@ export function downloadCodecArgs(
   const video =
     quality === 'source' && videoCodec === 'h264'
       ? ['-c:v', 'copy']
-      : encodeVideoArgs(`scale=w=-2:h='trunc(min(${lines},ih)/2)*2'`, isSmall ? 24 : 23);
+      : encodeVideoArgs(videoCodec, `scale=w=-2:h='trunc(min(${lines},ih)/2)*2'`, isSmall ? 24 : 23);
   const audio =
     audioCodec === 'aac'
       ? ['-c:a', 'copy']

@@ -257,11 +257,12 @@ function profileOf({ videoCodec, audioCodecs }: SourceProbe, copy: CopyDecision)
   };
 }
 
-function buildCodecArgs(copy: CopyDecision, { audioChannels, isAudioLate }: SourceProbe): string[] {
+function buildCodecArgs(copy: CopyDecision, source: SourceProbe): string[] {
+  const { videoCodec, audioChannels, isAudioLate } = source;
   const video = copy.video
     ? ['-c:v', 'copy']
     : [
-        ...encodeVideoArgs(FIT_INTO_HD, 21),
+        ...encodeVideoArgs(videoCodec, FIT_INTO_HD, 21),
         // Players can start at every segment, and see there when a recording changes between 4:3 and 16:9.
         ...['-x264-params', 'repeat-headers=1', '-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
       ];

@@ -1,8 +1,9 @@
 /** Builds the ffmpeg arguments of live streams: one rendition, or several renditions from one decoder. */
-import { webSourceInputArgs } from '../../../util/webSource.js';
 import { buildAudioArgs, FILL_LOST_SOUND, withAacLayout } from '../../media/audioArgs.js';
 import type { HwPipeline } from '../../media/hwPipeline.js';
+import { REPEAT_PICTURES } from '../../media/mediaProcess.js';
 import { tunerInputArgs } from '../../tuners/tunerUrl.js';
+import { webInputArgs } from '../../tuners/webInput.js';
 import type { ProbeKind } from '../probeCache.js';
 import { probeArgs } from '../probeCache.js';
 import { MASTER_PLAYLIST_NAME } from './playlists.js';
@@ -67,7 +68,7 @@ export function buildSingleArgs(input: SingleInput): string[] {
     ...encoder,
     ...['-maxrate', profile.maxrate, '-bufsize', profile.bufsize],
     ...(hw ? ['-profile:v', 'baseline', '-level', '3.1'] : ['-profile:v', 'high', '-level', '4.1']),
-    ...['-vf', hwVfFor(input.quality, hw)],
+    ...['-vf', joinFilters(repeatPictures(input), hwVfFor(input.quality, hw))],
     ...(hw ? [] : ['-pix_fmt', 'yuv420p']),
     ...['-af', audioFilter(input), ...audioOutput(input)],
     ...keyframeArgs(cadence),
@@ -93,7 +94,7 @@ export function buildLadderArgs(input: LadderInput): string[] {
     ...OPENING,
     ...(hw?.decodeArgs(BROADCAST_CODEC) ?? []),
     ...inputArgs(input),
-    ...['-filter_complex', buildLadderFilter(rungs, hw, audioFilter(input))],
+    ...['-filter_complex', buildLadderFilter(rungs, hw, audioFilter(input), repeatPictures(input))],
     ...rungs.flatMap((_, i) => ['-map', `[v${i}]`, '-map', `[a${i}]`]),
     ...rungs.flatMap((quality, i) => rungEncoder(QUALITY_PROFILES[quality], i, hw)),
     ...(hw ? [] : [...X264_OPTIONS, '-pix_fmt', 'yuv420p']),
@@ -116,6 +117,7 @@ export function buildLadderFilter(
   rungs: readonly QualityName[],
   hw: HwPipeline | null,
   audioFilter: string,
+  firstFilter: string | null = null,
 ): string {
   const labels = (name: string) => rungs.map((_, i) => `[${name}${i}]`).join('');
   const scaled = rungs.map((quality, i) => {
@@ -124,7 +126,7 @@ export function buildLadderFilter(
     return `[s${i}]${filter ?? 'null'}[v${i}]`;
   });
   return [
-    `[0:v]${hw?.deinterlace ?? DEINTERLACE},split=${rungs.length}${labels('s')}`,
+    `[0:v]${joinFilters(firstFilter, hw?.deinterlace ?? DEINTERLACE)},split=${rungs.length}${labels('s')}`,
     ...scaled,
     `[0:a]${audioFilter},asplit=${rungs.length}${labels('a')}`,
   ].join(';');
@@ -162,7 +164,12 @@ function rungEncoder(profile: QualityProfile, i: number, hw: HwPipeline | null):
 }
 
 function inputArgs({ streamUrl, webSource }: EncodeInput): string[] {
-  return webSource ? webSourceInputArgs(streamUrl) : tunerInputArgs(streamUrl);
+  return webSource ? webInputArgs(streamUrl) : tunerInputArgs(streamUrl);
+}
+
+/** Returns null for web sources, whose imprecise time stamps would cost them pictures. */
+function repeatPictures({ webSource, hw }: EncodeInput): string | null {
+  return webSource || hw ? null : REPEAT_PICTURES;
 }
 
 function audioFilter(input: EncodeInput): string {

@@ -24,6 +24,7 @@ import {
   closeRow,
   dropAttempt,
   findAttempt,
+  isTracked,
   isUnanswered,
   programmesOnAir,
   saveProgrammes,
@@ -71,11 +72,12 @@ export async function reportStart(programme: Programme): Promise<Attempt | null>
     await within(patienceMs, askToStart(programme, attempt), 'the backend takes too long');
   } catch (error) {
     const status = failedStatus(error); // `postRecordingEvent` has logged it
-    if (needsAnswer || isRefusal(status, isRepeated)) {
+    if (isRefusal(status, isRepeated)) {
       if (status === 401) programme.problem = 'SIGNED_OUT';
       dropAttempt(programme, attempt);
       return null;
     }
+    if (needsAnswer) return null; // the next poll asks whether the backend has begun the recording
     console.warn(`[recorder] The backend has not started "${title}" — recording it all the same`);
   }
   const folder = JSON.stringify(chosenFolder(programme));
@@ -165,7 +167,7 @@ export async function syncRunningRows(): Promise<RunningRow[]> {
     // The row may also belong to a recording that is being started. Then the answer to that start will say so.
     const rivals = asked.filter((one) => isAsked(one.attempt) && isRowOf(row, one.programme));
     if (rivals.length === 1 || !rivals.some((one) => unnamed.has(one.attempt)))
-      adopt(programme, attempt, row.id);
+      adopt(programme, attempt, row.id, isTracked(attempt));
   }
   return rows;
 }
@@ -243,24 +245,26 @@ async function ask(programme: Programme, attempt: Attempt): Promise<void> {
  * the schedule of a running recording, the user may have cancelled that: the next poll asks again.
  */
 function noteRefusal(programme: Programme, attempt: Attempt, status: number | null): void {
-  const isRunning = attempt.file !== null && attempt.end === null;
   // Several requests may follow within seconds, for example when the agent starts.
   if (status === 404 && Math.abs(Date.now() - programme.notFoundAtMs) >= BETWEEN_REFUSALS_MS) {
     programme.notFoundCount += 1;
     programme.notFoundAtMs = Date.now();
   }
-  if (status === 404 && isRunning) attempt.row = 'unasked';
+  if (status === 404 && attempt.end === null) attempt.row = 'unasked';
   else if (!isWorthRepeating(status)) attempt.row = 'open';
   saveProgrammes();
 }
 
-/** Gives a recording the backend's id. The recording may be running or ending at this moment. */
-function adopt(programme: Programme, attempt: Attempt, recordingId: string | null): void {
+/**
+ * Gives a recording the backend's id. The recording may be running or ending at this moment. If an earlier run of the agent asked
+ * for it, the user may have cancelled it since.
+ */
+function adopt(programme: Programme, attempt: Attempt, recordingId: string | null, isAskedNow = true): void {
   const from = attempt.recordingId;
   attempt.row = 'open';
   attempt.recordingId = recordingId ?? from;
   // After a sign-out, the user may cancel the programme without this agent's hearing of it.
-  programme.isStartAnswered = isSignedInAs(programme.account);
+  programme.isStartAnswered = isAskedNow && isSignedInAs(programme.account);
   programme.isAccepted = programme.isStartAnswered;
   programme.notFoundCount = 0;
   saveProgrammes();

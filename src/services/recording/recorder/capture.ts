@@ -1,13 +1,13 @@
 /** Runs an ffmpeg that copies a source into a file, and holds its tuner while it runs. */
 import type { ChildProcess } from 'node:child_process';
 import type { Readable } from 'node:stream';
-import { webSourceInputArgs } from '../../../util/webSource.js';
 import { startMediaProcess, TROUBLE } from '../../media/mediaProcess.js';
 import { stopProcess } from '../../media/platform.js';
 import { getPrimaryDevice } from '../../tuners/deviceClient.js';
 import { readMediaPlaylist } from '../../tuners/playlistEncryption.js';
 import { TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
 import { tunerIndexOf, tunerInputArgs } from '../../tuners/tunerUrl.js';
+import { webInputArgs } from '../../tuners/webInput.js';
 import type { ActiveRecording } from './state.js';
 import type { CaptureEnd } from './verdict.js';
 
@@ -35,7 +35,7 @@ export function spawnCapture(
   const args = [
     ...(windows ? [] : ['-nostdin']), // on Windows ffmpeg is stopped by a "q" at its standard input
     ...['-hide_banner', '-loglevel', 'error', '-rw_timeout', INPUT_RW_TIMEOUT_US],
-    ...(tunerUse ? tunerInputArgs(url) : ['-progress', 'pipe:1', ...webSourceInputArgs(url)]),
+    ...(tunerUse ? tunerInputArgs(url) : ['-progress', 'pipe:1', ...webInputArgs(url)]),
     ...['-c:v', 'copy', '-c:a', 'copy', '-t', String(capSec), '-f', 'mpegts', filePath],
   ];
   let isRefused = false;

@@ -16,7 +16,7 @@ import { mayRecordFrom, refreshClaims } from '../deviceClaim.js';
 import type { Attempt, Programme } from '../nextStep.js';
 import { asksFirst, attemptWithoutFile, isPartlyRecorded, isWanted, mayBeCancelled } from '../nextStep.js';
 import type { OutcomeCode } from '../outcome.js';
-import { noteRecorder, programmeOf, stopTracking } from '../programmes.js';
+import { noteRecorder, programmeOf, saveProgrammes, stopTracking } from '../programmes.js';
 import { resolveCaptureDir } from '../recordingFolders.js';
 import { fileEpisodeParts, readStartOptions } from '../recordingOptions.js';
 import type { Schedule } from '../schedule.js';
@@ -118,6 +118,7 @@ async function mayUseDevice(programme: Programme): Promise<boolean> {
   const device = getPrimaryDevice();
   const claim = mayRecordFrom(device?.DeviceID);
   noteRecorder(programme);
+  saveProgrammes(); // otherwise, the agent's next run would say that it has missed what the other agent records
   if (!claim.allowed) {
     console.warn(
       `[recorder] NOT recording "${title}" (${id}) — ${claim.reason}. Two agents tuning one device corrupts both outputs.`,

@@ -14,6 +14,8 @@ export type MediaReading = { state: 'good' | 'drm' | 'unusable' } | { state: 'ex
 
 export interface RelayEntry {
   readonly id: string;
+  /** The address of a playlist channel. Null for a TV network. */
+  address: string | null;
   /** Sent with every request to the network. */
   headers: Record<string, string>;
   /** The renditions that the relay serves. `video` is null while the network has no harvest. */
@@ -62,6 +64,7 @@ const entries = new Map<string, RelayEntry>();
 export function entryOf(id: string): RelayEntry {
   const entry = entries.get(id) ?? {
     id,
+    address: null,
     headers: {},
     renditions: { video: null, audio: null },
     variants: [],

@@ -7,6 +7,7 @@ import { isMasterPlaylist, parseMasterPlaylist, pickAudio, pickVariant } from '.
 import type { RelayEntry } from './entries.js';
 import { entryOf } from './entries.js';
 import { adoptPersistedFreeze, freeze, isPersisted, runningFreeze } from './freezes.js';
+import { depsOf } from './playlistChannels.js';
 import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
 
@@ -24,9 +25,9 @@ const inSlot = createLimit(2);
  * ago, returns the last result. `why` is for the log. Never rejects.
  */
 export async function harvestNetwork(id: string, why: string): Promise<HarvestResult> {
-  const { deps } = relay;
-  if (deps === null) return NOT_RUNNING;
   const entry = entryOf(id);
+  const deps = depsOf(entry);
+  if (deps === null) return NOT_RUNNING;
   if (entry.inflight !== null) return entry.inflight;
   const now = deps.now();
   adoptPersistedFreeze(entry, now);
@@ -50,8 +51,8 @@ async function harvestAndAdopt(
   target: HarvestTarget,
   why: string,
 ): Promise<HarvestResult> {
-  const result = await harvestInOneSession(deps, target, why);
-  if (relay.deps !== deps) return result; // the relay was stopped meanwhile
+  const result = await harvestInOneSession(deps, entry, target, why);
+  if (depsOf(entry) !== deps) return result; // the relay was stopped meanwhile
   const adopted = adopt(entry, result, deps.now());
   if (!adopted.ok) freeze(entry, adopted, deps.now());
   entry.lastResult = adopted;
@@ -65,12 +66,13 @@ async function harvestAndAdopt(
  */
 async function harvestInOneSession(
   deps: RelayDeps,
+  entry: RelayEntry,
   target: HarvestTarget,
   why: string,
 ): Promise<HarvestResult> {
   let result: HarvestResult = CHECK_FAILED;
   let reason = why;
-  for (let attempt = 1; attempt <= MAX_HARVESTS_PER_FLIGHT && relay.deps === deps; attempt += 1) {
+  for (let attempt = 1; attempt <= MAX_HARVESTS_PER_FLIGHT && depsOf(entry) === deps; attempt += 1) {
     const { epoch } = relay;
     console.log(`[tve] harvesting ${target.id} (${reason})`);
     try {

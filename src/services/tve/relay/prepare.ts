@@ -6,7 +6,7 @@ import { entryOf, hasGoodHarvest } from './entries.js';
 import { adoptPersistedFreeze } from './freezes.js';
 import { harvestNetwork } from './harvests.js';
 import { readMedia } from './media.js';
-import { relay } from './state.js';
+import { depsOf } from './playlistChannels.js';
 
 export type PrepareResult = { ok: true } | HarvestFailure;
 
@@ -17,9 +17,9 @@ export type PrepareResult = { ok: true } | HarvestFailure;
 export async function prepareNetwork(reference: string): Promise<PrepareResult> {
   const id = tveNetworkIdOf(reference);
   if (id === null) return failure('no_stream', 'Not a TV provider channel.');
-  const { deps } = relay;
+  const entry = entryOf(id);
+  const deps = depsOf(entry);
   if (deps !== null) {
-    const entry = entryOf(id);
     entry.lastUse = deps.now();
     adoptPersistedFreeze(entry, entry.lastUse);
     if (hasGoodHarvest(entry)) {
@@ -30,5 +30,5 @@ export async function prepareNetwork(reference: string): Promise<PrepareResult> 
     }
   }
   const result = await harvestNetwork(id, 'tune');
-  return result.ok || (relay.deps !== null && hasGoodHarvest(entryOf(id))) ? { ok: true } : result;
+  return result.ok || hasGoodHarvest(entryOf(id)) ? { ok: true } : result;
 }

@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { settledWithin } from '../../../util/settledWithin.js';
 import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
 import { CHECK_FAILED, DRM } from '../harvestResult.js';
-import { buildLocalMaster, pickVariant } from '../hlsPlaylist.js';
+import { buildLocalMaster, END_TAG, pickVariant } from '../hlsPlaylist.js';
 import { hasExpired } from '../streamLife.js';
 import type { UpstreamResponse } from '../tveSession.js';
 import { timed } from '../tveSession.js';
@@ -15,6 +15,7 @@ import { entryOf, isPlaying } from './entries.js';
 import { harvestNetwork } from './harvests.js';
 import { readMedia } from './media.js';
 import { plainReader, staysEncrypted, withPlainSegments } from './plainSegments.js';
+import { depsOf, openPlaylist } from './playlistChannels.js';
 import { prepareNetwork } from './prepare.js';
 import { followLoad } from './quality.js';
 import { renewAddress } from './renewal.js';
@@ -38,9 +39,10 @@ export async function answer(req: IncomingMessage, res: ServerResponse): Promise
   const [, root, secret = '', id = '', file, token] = path.split('/');
   if (root !== 'tve' || relay.secret === '' || !isSameSecret(secret, relay.secret)) return end(res, 404);
   if (tveNetworkIdOf(id) !== id) return end(res, 404);
-  const { deps } = relay;
-  if (deps === null) return end(res, 503);
+  if (file === 'master.m3u8' && query !== '') openPlaylist(id, query);
   const entry = entryOf(id);
+  const deps = depsOf(entry);
+  if (deps === null) return end(res, 503);
   entry.lastUse = deps.now();
   if (file === 'master.m3u8') return serveMaster(deps, res, entry);
   if (file === 'video.m3u8') return serveMedia(deps, res, entry, 'video');
@@ -50,9 +52,10 @@ export async function answer(req: IncomingMessage, res: ServerResponse): Promise
 }
 
 async function serveMaster(deps: RelayDeps, res: ServerResponse, entry: RelayEntry): Promise<void> {
-  const { id } = entry;
+  const { id, address } = entry;
   if (entry.renditions.video === null) {
     const prepared = await prepareNetwork(id);
+    if (!prepared.ok && address !== null) return void res.writeHead(302, { location: address }).end();
     if (!prepared.ok) return refuse(res, 503, prepared.detail);
   }
   if (!isPlaying(entry, deps.now())) beginAnew(entry);
@@ -87,8 +90,10 @@ async function serveMedia(
   const canWait = entry.lastPlaylists[kind] === null || (await settledWithin(reading, PLAYLIST_PATIENCE_MS));
   if (canWait && (await reading) === 'drm') return refuse(res, 403, DRM.detail);
   const playlist = entry.lastPlaylists[kind];
-  if (playlist === null) end(res, 502);
-  else sendPlaylist(res, withPlainSegments(entry, playlist));
+  if (playlist === null) return end(res, 502);
+  // The recorder then begins anew, with the address that the household's playlist has now.
+  const hasEnded = entry.address !== null && entry.lastFailure !== null;
+  sendPlaylist(res, withPlainSegments(entry, playlist) + (hasEnded ? `${END_TAG}\n` : ''));
 }
 
 async function serveResource(
