@@ -13,7 +13,10 @@ const { ip } = box;
 const { readSegmentList } = await import('../../src/services/live/streamer/playlists.js');
 const { activeStreams } = await import('../../src/services/live/streamer/state.js');
 const live = await import('../../src/services/live/streamer.js');
-const { getCachedDevices, setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+const { runMediaProcess } = await import('../../src/services/media/mediaProcess.js');
+const { getCachedDevices, getCachedLineup, setCachedDevices, setCachedLineup } = await import(
+  '../../src/services/tuners/deviceCache.js'
+);
 const { setTunerCount, TunerUse } = await import('../../src/services/tuners/tunerUse.js');
 
 afterAll(() => home.close());
@@ -72,6 +75,21 @@ test('continues a channel at another quality without a gap, even if its tuner is
   expect(after.names.slice(0, before.names.length)).toEqual(before.names);
   expect(after.names).toEqual(after.names.map((_, i) => `stream${after.first + i}.ts`));
   giveBack();
+});
+
+test('a channel whose sound no ffmpeg can decode has its picture', async () => {
+  const lineup = getCachedLineup();
+  setCachedLineup(lineup.map((row) => (row.GuideNumber === '2.2' ? { ...row, AudioCodec: 'AC4' } : row)));
+  await live.startStream('2.2', ip, '480p', true, undefined, tuning);
+  await playable('2.2');
+  const [segment = ''] = (await segmentsOf('2.2')).names;
+  const show = ['-v', 'error', '-show_entries', 'stream=codec_type', '-of', 'csv=p=0'];
+  const { output } = await runMediaProcess('ffprobe', [
+    ...show,
+    join(live.getStreamOutputDir('2.2'), segment),
+  ]);
+  expect(new Set(output.toString().match(/\w+/g))).toEqual(new Set(['video']));
+  setCachedLineup(lineup);
 });
 
 test('a stream that changes its quality before its first picture lists no empty segment', async () => {

@@ -18,7 +18,7 @@ test('the sound of a tile stays with its picture when the broadcast changes from
   const deviceIp = `127.1.${process.env.VITEST_POOL_ID}.3`;
   const device = createServer((_, response) => response.end(broadcast)).listen(5004, deviceIp);
   await once(device, 'listening');
-  const args = buildFeederArgs({ channel: '2.1', deviceIp, tuner: null });
+  const args = buildFeederArgs({ channel: '2.1', deviceIp, tuner: null, noAudio: false });
   const { stdio } = spawn('ffmpeg', args, { stdio: ['ignore', 'pipe', 'inherit', 'pipe'] });
   const [video, audio] = await Promise.all([countBytes(stdio[1]), countBytes(stdio[3])]);
   device.close();

@@ -4,7 +4,7 @@ import { webInputArgs } from '../tuners/webInput.js';
 import { ACH, AR, FPS_RATIONAL, TILE_H, TILE_W } from './tileFormat.js';
 
 export type FeederInput =
-  | { channel: string; deviceIp: string; tuner: number | null }
+  | { channel: string; deviceIp: string; tuner: number | null; noAudio: boolean }
   /** A playlist or the relay of the TV provider's channels. */
   | { url: string; noAudio: boolean };
 
@@ -15,12 +15,13 @@ const AUDIO_PIPE = 'pipe:3';
 const LATEST_AUDIO_START_SEC = 1;
 
 export function buildFeederArgs(input: FeederInput): string[] {
+  const sound = input.noAudio ? [] : audioOutput();
   if (!('url' in input)) {
     const probe = '-analyzeduration 500000 -probesize 2000000 -rw_timeout 10000000'.split(' ');
     const url = tunerStreamUrl(input.deviceIp, input.channel, input.tuner);
     // Deinterlaced before scaling, which would mix the two fields of a frame.
     const filter = `bwdif=0:-1:0,scale=${TILE_W}:${TILE_H}`;
-    return [...QUIET, ...probe, ...tunerInputArgs(url), ...videoOutput(filter), ...audioOutput()];
+    return [...QUIET, ...probe, ...tunerInputArgs(url), ...videoOutput(filter), ...sound];
   }
   // `-re`: ffmpeg would read the playlist's segments at once, and the composite can only take real time.
   const probe = '-re -analyzeduration 2000000 -probesize 5000000 -rw_timeout 15000000'.split(' ');
@@ -30,7 +31,7 @@ export function buildFeederArgs(input: FeederInput): string[] {
   return [
     ...[...QUIET, ...decoder, ...probe, ...webInputArgs(input.url)],
     ...videoOutput(`bwdif=0:-1:1,${fit},${letterbox}`),
-    ...(input.noAudio ? [] : audioOutput()),
+    ...sound,
   ];
 }
 

@@ -8,7 +8,7 @@ import { isWebSourceUrl } from '../../util/webSource.js';
 import { startMediaProcess } from '../media/mediaProcess.js';
 import { stopProcess } from '../media/platform.js';
 import { yieldBackgroundTuners } from '../tuners/backgroundTuners.js';
-import { getPrimaryDevice, isAtsc3Channel } from '../tuners/deviceClient.js';
+import { getPrimaryDevice, hasUsableSound, isAtsc3Channel } from '../tuners/deviceClient.js';
 import {
   describeTune,
   HANDOVER_WAITS_MS,
@@ -130,7 +130,7 @@ export class Slot {
     this.channel = channel;
     this.consumesTuner = consumesTuner;
     this.#url = url;
-    this.#noAudio = false;
+    this.#noAudio = consumesTuner && !hasUsableSound(channel);
     this.failReason = null;
     this.#waitingSince = Date.now();
     this.#feederDownAt = this.#waitingSince;
@@ -301,7 +301,7 @@ export class Slot {
     if (choice.kind === 'none') this.#makeRoom();
     const tuner = choice.kind === 'tuner' ? choice.index : null;
     console.log(`${this.tag} feeder tuning ${describeTune(tuner)} — ${choice.reason}`);
-    return { channel, deviceIp: ip, tuner };
+    return { channel, deviceIp: ip, tuner, noAudio: this.#noAudio };
   }
 
   /** Called when the device has no free tuner. Returns true when one becomes free soon. */

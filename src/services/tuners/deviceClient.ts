@@ -116,6 +116,11 @@ export function isMpeg2Channel(channelNumber: string): boolean {
   return (lineupRow(channelNumber)?.VideoCodec ?? 'MPEG2') === 'MPEG2';
 }
 
+/** Returns false for AC-4, which most stations send on ATSC 3.0. No ffmpeg decodes it, and since version 7 it fails when it should. */
+export function hasUsableSound(channelNumber: string): boolean {
+  return !/^AC-?4$/i.test(lineupRow(channelNumber)?.AudioCodec ?? '');
+}
+
 /** Returns the address of the channel's stream; the device chooses the tuner. */
 export function getStreamUrl(device: TunerDevice, channelNumber: string): string {
   return tunerStreamUrl(device.ip, channelNumber);

@@ -48,6 +48,8 @@ interface EncodeInput {
 
 export interface SingleInput extends EncodeInput {
   quality: QualityName;
+  /** False when the stream can only have a picture. By default, ffmpeg looks for the sound. */
+  hasSound?: boolean;
   probe: ProbeKind;
   cadence: SegmentCadence;
   windowSec: number;
@@ -70,7 +72,7 @@ export function buildSingleArgs(input: SingleInput): string[] {
     ...(hw ? ['-profile:v', 'baseline', '-level', '3.1'] : ['-profile:v', 'high', '-level', '4.1']),
     ...['-vf', joinFilters(repeatPictures(input), hwVfFor(input.quality, hw))],
     ...(hw ? [] : ['-pix_fmt', 'yuv420p']),
-    ...['-af', audioFilter(input), ...audioOutput(input)],
+    ...(input.hasSound === false ? ['-an'] : ['-af', audioFilter(input), ...audioOutput(input)]),
     ...keyframeArgs(cadence),
     ...['-f', 'hls', '-hls_time', hlsTimeArg(cadence)],
     ...['-hls_list_size', String(listSizeFor(input.windowSec, cadence))],

@@ -12,7 +12,7 @@ import { startMediaProcess } from '../../media/mediaProcess.js';
 import { liveAudioFilter } from '../../tuners/channelLoudness.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { otaFallbackSource } from '../../tuners/channelSourceMap.js';
-import { isMpeg2Channel } from '../../tuners/deviceClient.js';
+import { hasUsableSound, isMpeg2Channel } from '../../tuners/deviceClient.js';
 import { bypassProxy } from '../../tuners/proxyBypass.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
 import { describeTune } from '../../tuners/tunerChoice.js';
@@ -340,7 +340,10 @@ function encoderArgs(
     hw: source.consumesTuner && isMpeg2Channel(channel) ? activeHwPipeline() : null,
     audioFilter: liveAudioFilter(channel),
   };
-  if (rungs === null) return buildSingleArgs({ ...encode, quality });
+  if (rungs === null) {
+    const hasSound = !source.consumesTuner || hasUsableSound(channel);
+    return buildSingleArgs({ ...encode, quality, hasSound });
+  }
   return buildLadderArgs({
     ...encode,
     rungs,
