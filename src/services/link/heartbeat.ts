@@ -193,6 +193,6 @@ function noteFailure(error: unknown, sentAtMs: number): void {
   if (asleepMs(sentAtMs, Date.now()) > 0) return; // no answer can arrive while the computer sleeps
   failedBeats += 1;
   if (failedBeats < FAILED_BEATS_BEFORE_OFFLINE) return;
-  notifyOffline(true);
+  if (standbyLabel() === null) notifyOffline(true); // another computer picks up the recordings
   updateTray();
 }
