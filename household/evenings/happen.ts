@@ -236,7 +236,7 @@ function change(home: Home, event: Change, programme: Programme): void {
     case 'extend':
       if (programme.cancelledMs !== null || (event.does === 'move' && now > programme.startMs)) return;
       if (event.does === 'move') programme.startMs += event.by * MIN;
-      programme.endMs += event.by * MIN;
+      programme.endMs = Math.max(programme.startMs + MIN, programme.endMs + event.by * MIN);
       noteChange(
         programme,
         event.does === 'move'

@@ -28,6 +28,14 @@ export function isWebSourceUrl(url: unknown): url is string {
   return /^https?:$/.test(protocol) && hostname !== '';
 }
 
+/**
+ * Returns true for the address of an HLS playlist. Other addresses are taken for plain transport streams. Only ffmpeg may open
+ * those: some providers allow a household one connection, and count it for some seconds after its end.
+ */
+export function isPlaylistUrl(url: string): boolean {
+  return /\.m3u8/i.test(url);
+}
+
 export interface WebSourceProblem {
   code: 'NO_STREAM_URL' | 'STREAM_URL_NOT_WEB';
   message: string;

@@ -1,5 +1,5 @@
 /** Creates small films for tests, and reads the results of conversions. */
-import { execFile } from 'node:child_process';
+import { execFile, execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { loadProgramme } from '../../household/tuner/programmes.js';
@@ -60,10 +60,13 @@ export async function lengthenFilm(film: string, times: number, path: string): P
   return path;
 }
 
-/** Copies a film and tells players to turn the picture, like the video of a phone. Returns the copy's path. */
-export async function turnFilm(film: string, path: string): Promise<string> {
-  const turn = ['-c', 'copy', '-metadata:s:v', 'rotate=90'];
-  await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', '-i', film, ...turn, path]);
+/** Copies an MP4 film and tells players to turn the picture, like the video of a phone. Returns the copy's path. */
+export function turnFilm(film: string, path: string): string {
+  const bytes = readFileSync(film);
+  const matrix = bytes.indexOf('tkhd') + 44; // of the first track, which is the video
+  const quarterTurn = [0, 1, 0, -1, 0, 0];
+  for (const [index, value] of quarterTurn.entries()) bytes.writeInt32BE(value * 0x10000, matrix + 4 * index);
+  writeFileSync(path, bytes);
   return path;
 }
 
@@ -110,6 +113,13 @@ export async function addUnknownTrack(film: string, path: string): Promise<strin
   for (const name of ['mp4a', 'esds']) bytes.write('apac', bytes.indexOf(name));
   writeFileSync(path, bytes);
   return path;
+}
+
+/** Returns false from version 7 of ffmpeg on, which gives all pictures the shape of the first one. */
+export function canChangeShape(): boolean {
+  const [, version] =
+    /^ffmpeg version \D*(\d+)/.exec(execFileSync('ffmpeg', ['-version'], { encoding: 'utf8' })) ?? [];
+  return Number(version) < 7;
 }
 
 /** Writes eight seconds of a broadcast that changes from 4:3 to 16:9 in the middle. Returns the path. */

@@ -24,6 +24,7 @@ import {
   addCover,
   announceSilentTrack,
   CONVERSION_LIMIT_MS,
+  canChangeShape,
   captionsOf,
   delaySound,
   lengthenFilm,
@@ -220,7 +221,7 @@ test('converts H.264 video that players cannot show from a copy', async () => {
   const sources = [
     [await make('no times.avi', 'h264'), '160x90'],
     [await make('ten bits.mkv', 'h264TenBit'), '160x90'],
-    [await turnFilm(await make('upright.mp4', 'h264'), join(films, 'phone.mp4')), '90x160'],
+    [turnFilm(await make('upright.mp4', 'h264'), join(films, 'phone.mp4')), '90x160'],
   ] as const;
   for (const [index, [source, size]] of sources.entries()) {
     const cached = await play(`copy-${index}`, source);
@@ -264,11 +265,14 @@ test.each([
   },
 );
 
-test('the picture of a recording keeps its shape when the broadcast changes from 4:3 to 16:9', async () => {
-  const playlist = await play('wide', await widenPicture(join(films, 'wide.ts')));
-  await whole(playlist);
-  expect(await shapesOf(playlist.playlistPath)).toEqual(['10:11', '40:33']);
-});
+test.runIf(canChangeShape())(
+  'the picture of a recording keeps its shape when the broadcast changes from 4:3 to 16:9',
+  async () => {
+    const playlist = await play('wide', await widenPicture(join(films, 'wide.ts')));
+    await whole(playlist);
+    expect(await shapesOf(playlist.playlistPath)).toEqual(['10:11', '40:33']);
+  },
+);
 
 test('the closed captions of an interlaced recording stay readable', async () => {
   const playlist = await play('captions', await makeCaptionedFilm(join(films, 'captions.ts')));
@@ -290,7 +294,7 @@ test('converts video with an odd width and height', async () => {
 test('fits a film that is larger than full HD into that, also upright, and keeps its frames', async () => {
   const recipe = { video: 'mjpeg', size: '2880x2160', rate: '60', seconds: 0.2 } as const;
   const wide = await makeFilm(join(films, 'large.mp4'), recipe);
-  const upright = await turnFilm(wide, join(films, 'large upright.mp4'));
+  const upright = turnFilm(wide, join(films, 'large upright.mp4'));
   for (const [id, source, size] of [
     ['large', wide, '1440x1080'],
     ['upright', upright, '1080x1440'],

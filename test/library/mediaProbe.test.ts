@@ -3,7 +3,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { codecOf, probeMedia } from '../../src/services/library/mediaProbe.js';
+import { codecOf, probeMedia, soundTracksOf } from '../../src/services/library/mediaProbe.js';
 import { resolveFfmpegBin } from '../../src/services/media/platform.js';
 
 test('returns the container, duration and streams of a film, and rejects for other files and when aborted', async () => {
@@ -22,4 +22,24 @@ test('returns the container, duration and streams of a film, and rejects for oth
   writeFileSync(join(folder, 'text.mkv'), 'no film');
   await expect(probeMedia(join(folder, 'text.mkv'))).rejects.toThrow(/^ffprobe exit code=1: .*Invalid data/s);
   await expect(probeMedia(film, AbortSignal.abort())).rejects.toThrow('aborted');
+});
+
+test('lists the default sound track of a film first, because browsers play only that one', async () => {
+  const film = join(mkdtempSync(join(tmpdir(), 'probe-')), 'two languages.mkv');
+  const sources = ['-f', 'lavfi', '-i', 'testsrc=s=320x180:d=1', '-f', 'lavfi', '-i', 'sine=d=1'];
+  const tracks = [
+    '-map',
+    '0',
+    '-map',
+    '1',
+    '-map',
+    '1',
+    '-disposition:a:0',
+    '0',
+    '-disposition:a:1',
+    'default',
+  ];
+  execFileSync(resolveFfmpegBin(), ['-v', 'error', ...sources, ...tracks, film]);
+  const sound = await soundTracksOf(film, await probeMedia(film));
+  expect(sound.map(({ index }) => index)).toEqual([1, 0]);
 });

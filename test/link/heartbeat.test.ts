@@ -239,6 +239,20 @@ test('notifies of a recordings drive that the system has made read-only after an
   ]);
 });
 
+test('warns of too little space and of a lost connection, but not on standby', async () => {
+  const { getInbox } = await import('../../src/services/notifications/inbox.js');
+  const claim = (granted: boolean) =>
+    claims.applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted }], false);
+  claim(false);
+  drive.freeBytes = 5e9;
+  home.backend.setFault(ROUTE, 'down');
+  for (let beats = 0; beats < 3; beats += 1) await beat();
+  expect(getInbox()).toEqual([]);
+  claim(true);
+  await beat();
+  await until(() => getInbox().length === 2);
+});
+
 test('notifies of a lost connection after the second failed heartbeat, and when it works again', async () => {
   const { getInbox } = await import('../../src/services/notifications/inbox.js');
   const unread = () => getInbox().flatMap(({ title, readAtMs }) => (readAtMs === null ? [title] : []));

@@ -16,7 +16,7 @@ import { readPid, TS_PACKET } from '../../src/services/live/tsGop.js';
 import type { HwPipeline } from '../../src/services/media/hwPipeline.js';
 import { runMediaProcess } from '../../src/services/media/mediaProcess.js';
 import { resolveFfmpegBin, resolveFfprobeBin } from '../../src/services/media/platform.js';
-import { captionsOf, makeCaptionedFilm, shapesOf, widenPicture } from '../library/films.js';
+import { canChangeShape, captionsOf, makeCaptionedFilm, shapesOf, widenPicture } from '../library/films.js';
 
 const run = promisify(execFile);
 const ip = `127.1.${process.env.VITEST_POOL_ID}.1`;
@@ -92,15 +92,18 @@ test('no rendition of a ladder exceeds its maximum size', async () => {
   expect(sizes).toEqual(['1280x720', '852x480']);
 });
 
-test('the live picture keeps its shape when the broadcast changes from 4:3 to 16:9', async () => {
-  const streamUrl = await widenPicture(join(folder, 'wide.ts'));
-  const playlist = join(folder, 'wide.m3u8');
-  const cadence = cadenceFor({ steadySec: 1, warmupStart: false, appending: false, ladder: false });
-  const output = { quality: 'auto', probe: 'long', cadence, windowSec: 600, playlist } as const;
-  await run(resolveFfmpegBin(), buildSingleArgs({ ...encode('2.2'), streamUrl, hw: null, ...output }));
-  appendFileSync(playlist, '#EXT-X-ENDLIST\n'); // without it, ffprobe waits for more
-  expect(await shapesOf(playlist)).toEqual(['10:11', '40:33']);
-});
+test.runIf(canChangeShape())(
+  'the live picture keeps its shape when the broadcast changes from 4:3 to 16:9',
+  async () => {
+    const streamUrl = await widenPicture(join(folder, 'wide.ts'));
+    const playlist = join(folder, 'wide.m3u8');
+    const cadence = cadenceFor({ steadySec: 1, warmupStart: false, appending: false, ladder: false });
+    const output = { quality: 'auto', probe: 'long', cadence, windowSec: 600, playlist } as const;
+    await run(resolveFfmpegBin(), buildSingleArgs({ ...encode('2.2'), streamUrl, hw: null, ...output }));
+    appendFileSync(playlist, '#EXT-X-ENDLIST\n'); // without it, ffprobe waits for more
+    expect(await shapesOf(playlist)).toEqual(['10:11', '40:33']);
+  },
+);
 
 test('closed captions stay readable when a station sends a film at 24 pictures a second', async () => {
   const [streamUrl, playlist] = [join(folder, 'film.ts'), join(folder, 'film.m3u8')];

@@ -239,6 +239,15 @@ test('starts a cooldown after three failed starts, which ends when the device ha
   setCachedDevices(devices);
 });
 
+test('when the provider of a playlist channel is overloaded, viewers are not told that all tuners are in use', async () => {
+  const giveBack = [box.occupy(0, '7.1'), box.occupy(1, '7.1')];
+  const url = `http://${ip}:5004/auto/v2.2`; // answers 503, as an overloaded provider does
+  const source = { channelNumber: '900', sourceType: 'm3u', url, consumesTuner: false, drm: false };
+  await live.startStream('900', '', 'auto', true, source);
+  await expect(playable('900')).rejects.toThrow('FFmpeg exited');
+  for (const back of giveBack) back();
+});
+
 test('a playlist channel uses no tuner, and its address does not appear in the log', async () => {
   const lines: string[] = [];
   for (const level of ['log', 'warn', 'error'] as const) {

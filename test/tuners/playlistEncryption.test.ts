@@ -63,12 +63,14 @@ test.each([
   ['/missing.m3u8', { state: 'unknown', reason: expect.stringContaining('404') }],
   ['/lost.m3u8', { state: 'unknown', reason: expect.stringContaining('404') }],
   ['/local.m3u8', { state: 'unknown', reason: 'not a web address' }],
-  ['/loop', { state: 'unknown', reason: expect.stringContaining('redirects') }],
+  ['/loop.m3u8', { state: 'unknown', reason: expect.stringContaining('redirects') }],
 ])('finds out whether the stream at %s is encrypted', async (path, verdict) => {
   expect(await probeStreamEncryption(origin + path)).toEqual(verdict);
   await probeStreamEncryption(origin + path);
   const reads = asked.filter((other) => other === path).length;
-  expect(reads).toBe(verdict.state === 'unknown' ? 2 : 1);
+  if (path === '/endless.ts')
+    expect(reads).toBe(0); // it may be the household's only connection to the provider
+  else expect(reads).toBe(verdict.state === 'unknown' ? 2 : 1);
   expect(asked).not.toContain('/never.m3u8');
 });
 

@@ -186,8 +186,13 @@ test('carries a playlist channel, whose address leads to the stream again after 
   await startPlaylistRelay();
   onTestFinished(async () => {
     vi.useRealTimers();
+    harvest = async () => found();
+    for (const finish of checks) finish();
     await stopPlaylistRelay();
   });
+  const checks: (() => void)[] = [];
+  harvest = () => new Promise((resolve) => checks.push(() => resolve(found())));
+  for (const id of ['lake-one', 'lake-two']) void prepareNetwork(id); // their pages take long to load
   const viaRelay = (path: string) => webInputArgs(`${base}${path}`).at(-1) ?? '';
   site.prependListener('request', (req: IncomingMessage) => {
     if (req.url === '/list.m3u8') req.url = `/moved.m3u8?t=${token}`; // the household's playlist has no tokens
@@ -201,7 +206,7 @@ test('carries a playlist channel, whose address leads to the stream again after 
   vi.setSystemTime(Date.now() + 30_000);
   expect(await get(video)).toEqual(first);
   await vi.waitFor(async () => expect((await get(video)).text).not.toBe(first.text));
-  expect(harvests).toEqual([]);
+  expect(harvests).toEqual(['lake-one', 'lake-two']);
 
   // ffmpeg reads to the end when the address does not lead to the stream any more, and the recorder begins anew.
   site.removeAllListeners('request').on('request', (_, res: ServerResponse) => res.writeHead(403).end());

@@ -134,7 +134,7 @@ function checkNumbers(result: Result, alert: Alert, complain: Complain): void {
 function checkBanners(home: Home, result: Result, banners: Alert[], complain: Complain): void {
   const { programme, files } = result;
   for (const [index, banner] of banners.entries()) {
-    const { title, body, atMs } = banner;
+    const { title, atMs } = banner;
     const next = files.find(({ fromMs }) => fromMs > atMs - BURST_MS);
     const isRestSaved = next !== undefined && Math.min(next.toMs, programme.endMs) - next.fromMs > MIN;
     // The alert may have waited while the computer slept.
@@ -154,9 +154,8 @@ function checkBanners(home: Home, result: Result, banners: Alert[], complain: Co
       before?.title.startsWith('Recording cut short') && !title.startsWith('Recording cut short');
     const isNews =
       before === undefined || isWorse || files.some((one) => one.toMs > before.atMs && one.fromMs < atMs);
-    // A correction of the numbers shows no second banner. But a recording can fail again, for another reason.
-    const isCorrection =
-      before?.title === title && (title.startsWith('Recording cut short') || before.body === body);
+    // A correction of the numbers shows no second banner. But a recording can fail again.
+    const isCorrection = before?.title === title && title.startsWith('Recording cut short');
     if (!isNews || isCorrection) complain('told twice', `${timeOf(atMs)} ${textOf(banner)}`);
   }
 }

@@ -18,6 +18,8 @@ const HEARTBEAT_MS = 65 * SEC;
 /** One refusal of the backend may be an error, so the agent can wait for the second one. */
 const REFUSAL_MS = 3 * MIN;
 const MANY_ROWS = 6;
+/** How long a recording may continue after its first end. */
+const OVERTIME_MS = 130 * MIN;
 /** After these, a recording may soon take a viewer's tuner again. */
 const NEW_CHANCES = [
   ...['agent off', 'crash', 'boxOff', 'pullDrive', 'fillDrive', 'lowSpace', 'silentDrive', 'wrongClock'],
@@ -47,7 +49,10 @@ export function findFaults(home: Home, chances: ReturnType<typeof watchChances>)
 function checkMinutes(home: Home, result: Result, moments: number[], complain: Complain): void {
   const { files, byAnother } = result;
   const isIn = (ms: number) => (span: Span) => span.fromMs - LOOK_MS <= ms && ms <= span.toMs;
-  const missed = moments.filter((ms) => ![...files, ...byAnother].some(isIn(ms)));
+  // When the guide extends a programme again and again, the rest of the padding is not recorded.
+  const isPastCap = (ms: number) =>
+    ms > result.programme.endMs && files.some(({ fromMs, toMs }) => toMs < ms && toMs - fromMs > OVERTIME_MS);
+  const missed = moments.filter((ms) => !isPastCap(ms) && ![...files, ...byAnother].some(isIn(ms)));
   const lostMs = missed.length * LOOK_MS;
   const errors = home.obstacles.filter(({ what }) => what === 'wrongClock').length;
   const droppedMs = isClockWrong(home, result.programme) ? errors * CLOCK_SET_WITHIN_MS : 0;
@@ -110,7 +115,8 @@ function checkRows(home: Home, { programme, files, rows }: Result, complain: Com
   // has crashed.
   const isMistaken = rows.some(
     ({ by, startedMs }) =>
-      by === 'another' && home.had(startedMs - RECOVERY_MS, programme.latestMs, 'backend'),
+      by === 'another' &&
+      home.had(Math.min(startedMs - RECOVERY_MS, programme.earliestMs), programme.latestMs, 'backend'),
   );
   if (isMistaken) return;
   for (const { id, status, report, by } of rows) {
@@ -120,15 +126,19 @@ function checkRows(home: Home, { programme, files, rows }: Result, complain: Com
     if (by === 'this' && isSaved && !files.some(({ path }) => path === report.file_path))
       complain('row without file', `${id} ${report.file_path}`);
   }
-  // The household's players list each of them.
+  // The household's players list each of them. After each start, the agent asks again.
   const failed = own.filter(({ status }) => status === 'failed').length;
-  if (failed > MANY_ROWS) complain('many failed rows', `${failed}`);
+  const starts = home.obstacles.filter(({ what }) => what === 'agent off').length;
+  if (failed > MANY_ROWS + starts) complain('many failed rows', `${failed}`);
   for (const { path, fromMs, toMs } of files) {
     const count = rows.filter(({ report }) => report.file_path === path).length;
     // There is no row for a recording that began during an outage, if the programme was cancelled before its end.
     // After a crash during a quit, ffmpeg goes on for some seconds, when the recording has already been reported.
     const isLeftByQuit = toMs - fromMs < 20 * SEC && home.had(toMs - 20 * SEC, toMs + 20 * SEC, 'quit');
-    if (count === 0 && programme.cancelledMs === null && !isLeftByQuit) complain('file without row', path);
+    // If the clock seems to say that the programme is over, its recording is given up. A silent drive then keeps the file.
+    const isGivenUp = isClockWrong(home, programme) && home.had(fromMs, programme.latestMs, 'silentDrive');
+    if (count === 0 && programme.cancelledMs === null && !isLeftByQuit && !isGivenUp)
+      complain('file without row', path);
     if (count > 1) complain('file with several rows', path);
   }
 }
@@ -140,7 +150,9 @@ function checkReports(home: Home, result: Result, complain: Complain): void {
   // If the user asks in the programme's last minute, the agent records a minute, and most of that comes after the programme.
   const isAskedAtEnd = fromMs >= endMs - MIN;
   // Something went wrong near its end, so that a complete recording may look cut short.
-  const isEndDisturbed = home.obstacles.some((one) => Math.abs(one.fromMs - programme.latestMs) < 10 * SEC);
+  const isEndDisturbed = home.obstacles.some(
+    ({ fromMs }) => fromMs > programme.latestMs - HEARTBEAT_MS && fromMs < programme.latestMs + 10 * SEC,
+  );
   for (const { id, status, startedMs, report } of rows) {
     // An attempt can truly fail, and the next one still save the whole programme. But what is saved cannot fail.
     // After each start and each sign-in, the agent has to ask the backend whether it still wants the rest of a long padding.

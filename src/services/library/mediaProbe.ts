@@ -11,6 +11,8 @@ export interface MediaStream {
   height: number | null;
   /** How the picture is stored, such as "yuv420p". */
   pixelFormat: string | null;
+  /** True for the tracks that players choose by themselves, such as the one in the film's main language. */
+  isDefault: boolean;
   /** True when players must turn the picture, as in most videos of phones. */
   isRotated: boolean;
   /** The number of audio channels. */
@@ -89,7 +91,8 @@ export function canSoundHaveGaps({ container }: MediaFacts): boolean {
 
 /**
  * Returns the sound tracks that ffmpeg can convert; it fails when another one is selected. Broadcasts can announce tracks
- * that they do not send, and phones add spatial sound in a codec that ffmpeg does not know.
+ * that they do not send, and phones add spatial sound in a codec that ffmpeg does not know. The default track comes first,
+ * because browsers play only the first one.
  */
 export async function soundTracksOf(
   path: string,
@@ -98,7 +101,8 @@ export async function soundTracksOf(
 ): Promise<SoundTrack[]> {
   const tracks = streams
     .filter(({ type }) => type === 'audio')
-    .flatMap((track, index) => (track.codec === null ? [] : [{ ...track, codec: track.codec, index }]));
+    .flatMap((track, index) => (track.codec === null ? [] : [{ ...track, codec: track.codec, index }]))
+    .sort((a, b) => Number(b.isDefault) - Number(a.isDefault));
   const heard = tracks.filter(({ channels }) => channels !== 0);
   if (heard.length > 0) return heard;
   // ffprobe only listens to the first seconds of a recording. The sound can start later, when its reception was bad.
@@ -130,7 +134,7 @@ export async function soundStartOf(
 function parseFacts(value: unknown): MediaFacts {
   const { format, streams } = asRecord(value);
   const { format_name, duration } = asRecord(format);
-  const isCover = (stream: unknown) => asRecord(asRecord(stream).disposition).attached_pic === 1;
+  const isCover = (stream: unknown) => hasFlag(stream, 'attached_pic');
   const listed = Array.isArray(streams) ? streams : [];
   const ordered = listed.toSorted((a, b) => Number(isCover(a)) - Number(isCover(b)));
   return {
@@ -146,10 +150,15 @@ function parseFacts(value: unknown): MediaFacts {
         width: numberOrNull(width),
         height: numberOrNull(height),
         pixelFormat: textOrNull(pix_fmt),
+        isDefault: hasFlag(stream, 'default'),
         isRotated: sideData.some((data) => Boolean(numberOrNull(asRecord(data).rotation))),
         channels: numberOrNull(channels),
         channelLayout: textOrNull(channel_layout),
       };
     }),
   };
+}
+
+function hasFlag(stream: unknown, flag: string): boolean {
+  return asRecord(asRecord(stream).disposition)[flag] === 1;
 }

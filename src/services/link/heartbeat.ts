@@ -52,6 +52,7 @@ let failedBeats = 0;
 let lastOkAt: number | null = null;
 let lastFailAt: number | null = null;
 let lastFailReason: string | null = null;
+let lastDisk: DiskInfo | null = null;
 let saidNoCredential = false;
 
 export function startHeartbeat(): void {
@@ -74,11 +75,11 @@ export function beatNow(): void {
 }
 
 /**
- * Sends a heartbeat whose reply says from which tuner devices this agent may record. A failure does not count, because the
- * backend may only be slow.
+ * Sends a heartbeat whose reply says from which tuner devices this agent may record. It does not wait for a slow drive. A failure
+ * does not count, because the backend may only be slow.
  */
 export async function readClaims(): Promise<void> {
-  if (timer !== null) await report(await collectDiskInfo());
+  if (timer !== null) await report(lastDisk ?? (await collectDiskInfo()));
 }
 
 export function getHeartbeatState(): HeartbeatState {
@@ -110,6 +111,7 @@ async function beat(): Promise<void> {
   const sentAtMs = Date.now();
   try {
     const disk = await collectDiskInfo();
+    lastDisk = disk;
     // Check the drive before sending the report: if the backend does not answer, the report takes long.
     guardDisk(disk).catch((error: unknown) => console.error('[heartbeat] disk guard threw', error));
     if (!(await report(disk))) return;
@@ -193,6 +195,6 @@ function noteFailure(error: unknown, sentAtMs: number): void {
   if (asleepMs(sentAtMs, Date.now()) > 0) return; // no answer can arrive while the computer sleeps
   failedBeats += 1;
   if (failedBeats < FAILED_BEATS_BEFORE_OFFLINE) return;
-  notifyOffline(true);
+  if (standbyLabel() === null) notifyOffline(true); // another computer picks up the recordings
   updateTray();
 }

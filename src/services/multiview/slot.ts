@@ -236,7 +236,7 @@ export class Slot {
       isWebInput: 'url' in input,
       onErrorLine: (line) => {
         if (MISSING_STREAM.test(line)) feeder.missesStream = true;
-        if (TUNER_BUSY_STDERR.test(line)) feeder.wasRefused = true;
+        if (this.consumesTuner && TUNER_BUSY_STDERR.test(line)) feeder.wasRefused = true;
         console.error(`${this.tag} ${line}`);
       },
     });

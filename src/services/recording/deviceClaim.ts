@@ -34,8 +34,8 @@ const PATIENCE_MS = 3000;
 let claims: DeviceClaim[] = [];
 let standby = false;
 /**
- * The standby line after the last reply about a device. It holds while this agent finds no device, such as on a laptop that was
- * restarted away from home: the backend then says nothing about the devices at home.
+ * The standby line after the last reply about a device. It holds after a restart until the first heartbeat has ended, and while this
+ * agent finds no device, such as on a laptop away from home: the backend then says nothing about the devices at home.
  */
 const lastStandbyLabel = createStateFile<string | null>({
   path: () => join(appHome(), '.trevik', 'standby.json'),
@@ -109,7 +109,10 @@ export function mayRecordFrom(
 
 /** Returns the status line for an agent on standby, else null. */
 export function standbyLabel(): string | null {
-  if (!standby) return claims.length === 0 && getPrimaryDevice() === null ? lastStandbyLabel.load() : null;
+  if (!standby) {
+    const isUnjudged = claims.length === 0 && (askedAtMs === 0 || getPrimaryDevice() === null);
+    return isUnjudged ? lastStandbyLabel.load() : null;
+  }
   const denied = claims.find((claim) => !claim.granted);
   return `Standby — ${(denied && ownerOf(denied)) ?? 'another agent'} is the recorder`;
 }

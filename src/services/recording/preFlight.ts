@@ -13,6 +13,7 @@ import {
   isDeviceReachable,
   isTunerAvailable,
 } from '../tuners/deviceClient.js';
+import { retryDiscoveryNow } from '../tuners/discovery.js';
 import { canFreeTunerForRecording, isTunerChangingHands } from '../tuners/tunerUse.js';
 import { findProgramme, isLeftToOtherAgent, saveProgrammes } from './programmes.js';
 import { isStartingOrRecording, isTunerExpected } from './recorder.js';
@@ -92,6 +93,7 @@ async function checkPreFlight(schedule: Schedule): Promise<PreflightFailure | nu
 async function checkTuner(schedule: Schedule): Promise<PreflightFailure | null> {
   const { id, channelNumber } = schedule;
   const device = getPrimaryDevice();
+  if (device === null) retryDiscoveryNow(); // it may be back since the last search
   if (device === null || !(await isDeviceReachable(device))) {
     const message = 'HDHomeRun device is not reachable on the local network.';
     return { code: 'DEVICE_UNREACHABLE', message };

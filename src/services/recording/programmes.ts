@@ -164,10 +164,12 @@ export function noteList(
   forgetUseless();
 }
 
-/** Returns true when another agent of the household records the programme. */
+/**
+ * Returns true when another agent of the household records the programme. This one also tries to record it if that needs no tuner:
+ * only one of the two may be signed in to the TV provider.
+ */
 export function isLeftToOtherAgent(schedule: Schedule): boolean {
-  if (!scheduleConsumesTuner(schedule)) return false;
-  const device = getPrimaryDevice();
+  const device = scheduleConsumesTuner(schedule) ? getPrimaryDevice() : null;
   // While this agent finds no device, another one may still record from it.
   return device === null ? standbyLabel() !== null : !mayRecordFrom(device.DeviceID).allowed;
 }
@@ -178,14 +180,15 @@ export function isLeftToOtherAgent(schedule: Schedule): boolean {
  */
 export function noteRecorder({ schedule, byAnother }: Programme): void {
   const nowMs = Date.now();
-  if (!(nowMs < effectiveWindow(schedule).endMs - LAST_MINUTE_MS)) return;
+  const isInTime = (ms: number) => ms < effectiveWindow(schedule).endMs - LAST_MINUTE_MS;
   const current = byAnother.find(({ toMs }) => toMs === null);
   if (!isLeftToOtherAgent(schedule)) {
-    if (current) current.toMs = nowMs;
+    if (current && isInTime(nowMs)) current.toMs = nowMs;
   } else if (!current) {
     // The other agent may have begun as soon as this one was off or asleep.
     const absence = getBlindIntervals().findLast(({ toMs }) => toMs > nowMs - CLAIMS_HEARD_MS);
-    byAnother.push({ fromMs: absence?.fromMs ?? nowMs, toMs: null });
+    const fromMs = absence?.fromMs ?? nowMs;
+    if (isInTime(fromMs)) byAnother.push({ fromMs, toMs: null });
   }
 }
 
@@ -236,11 +239,6 @@ export function beginAttempt(programme: Programme): Attempt {
   tracked.add(attempt);
   saveProgrammes();
   return attempt;
-}
-
-/** Returns true for an attempt that this run of the agent has begun. */
-export function isTracked(attempt: Attempt): boolean {
-  return tracked.has(attempt);
 }
 
 /** Called when an attempt has been reported or given up. */

@@ -5,6 +5,7 @@
 import type { Readable } from 'node:stream';
 import { createHttpClient } from '../../session/http.js';
 import { errorText } from '../../util/records.js';
+import { isPlaylistUrl } from '../../util/webSource.js';
 import { isFetchableUrl } from './channelSourceMap.js';
 
 export type EncryptionVerdict =
@@ -47,6 +48,7 @@ export async function hasPlaylistEnded(url: string): Promise<boolean> {
 
 /** Returns the media playlist, of a master playlist that of its first variant; null when it cannot be read. */
 export async function readMediaPlaylist(url: string): Promise<string | null> {
+  if (!isPlaylistUrl(url)) return null;
   try {
     const playlist = await readHead(url);
     const variant = firstVariantUri(playlist.text, playlist.url);
@@ -79,9 +81,9 @@ export function firstVariantUri(text: string, base: string): string | null {
 }
 
 async function probe(url: string): Promise<EncryptionVerdict> {
-  const playlist = await readHead(url);
+  const playlist = isPlaylistUrl(url) ? await readHead(url) : null;
   // `trimStart` also removes a byte-order mark.
-  if (!playlist.text.trimStart().startsWith('#EXTM3U')) {
+  if (!playlist?.text.trimStart().startsWith('#EXTM3U')) {
     return { state: 'unknown', reason: 'not an HLS playlist' };
   }
   let reason = playlistEncryption(playlist.text);

@@ -20,8 +20,11 @@ const START_LIMIT_MS = 60_000; // a busy computer can take half a minute
 const COMMAND_LIMIT_MS = 15_000;
 const START_TRIES = 3;
 const ERROR_OUTPUT_LENGTH = 300;
-/** A folder in the computer's memory, for files that must not be on a drive or find no space there. */
-export const memoryFolder = (): string => platformEnv.XDG_RUNTIME_DIR ?? '/dev/shm';
+/**
+ * Where the browser's temporary files find space when the drive is full. The path is short, because a file system like ext4 has
+ * to store a link to a longer one in a block of its own.
+ */
+const MEMORY_FOLDER = '/dev/shm';
 
 export interface BrowserEvent {
   method: string;
@@ -92,7 +95,7 @@ export class Browser {
         // After a crash of the agent its browser may still be ending. Its lock files would pass our windows on to it.
         await sleep(500);
         unlock(profile);
-        env = { ...env, TMPDIR: memoryFolder() }; // the browser does not start when its temporary files find no space
+        env = { ...env, TMPDIR: MEMORY_FOLDER }; // the browser does not start when its temporary files find no space
       }
     }
   }

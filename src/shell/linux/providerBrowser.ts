@@ -6,11 +6,12 @@
 import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { platformEnv } from '../../config.js';
 import { writeJsonAtomic } from '../../util/atomicFile.js';
 import { createTaskQueue } from '../../util/taskQueue.js';
 import { SharedCookies } from '../cookies.js';
 import type { HiddenPage, PageWatcher, ShellProviderBrowser } from '../types.js';
-import { Browser, memoryFolder } from './browser.js';
+import { Browser } from './browser.js';
 import { readCookies, writeCookies } from './browserCookies.js';
 import { createBrowserOnDemand } from './browserOnDemand.js';
 import { Page } from './page.js';
@@ -173,7 +174,7 @@ async function openHiddenPage(browser: Browser, url: string, watcher: PageWatche
 
 /** Creates the folder of a temporary profile, and deletes the folders of agents that were killed. */
 async function createMemoryProfile(): Promise<string> {
-  const memory = memoryFolder();
+  const memory = platformEnv.XDG_RUNTIME_DIR ?? '/dev/shm';
   for (const name of await readdir(memory)) {
     const pid = /^provider-browser-(\d+)-/.exec(name)?.[1];
     if (pid === undefined || existsSync(`/proc/${pid}`)) continue;

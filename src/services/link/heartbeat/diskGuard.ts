@@ -14,6 +14,7 @@ import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { GB_PER_RECORDED_HOUR } from '../../core/units.js';
 import { getActiveStreamsInfo, getStreamOutputDir, stopStream } from '../../live/streamer.js';
 import { notifyDiskCritical, notifyRecordingsPathProblem } from '../../notifications/raisers.js';
+import { standbyLabel } from '../../recording/deviceClaim.js';
 import { abortForDiskSpace, getActiveRecordings } from '../../recording/recorder.js';
 import { getUpcomingSchedules } from '../../recording/scheduler.js';
 import type { DiskInfo } from './diskInfo.js';
@@ -24,6 +25,7 @@ const SHORTEST_HOURS = 0.5;
 const ENCODER_END_MS = 3000;
 
 export async function guardDisk({ volumePresent, volumeReason, diskFreeGb }: DiskInfo): Promise<void> {
+  if (standbyLabel() !== null && getActiveRecordings().length === 0) return; // the other computer needs the space
   const problem = volumePresent
     ? await findWriteProblem()
     : (volumeReason ?? 'The recordings drive is not mounted');

@@ -138,7 +138,7 @@ async function takeOverFolder(start: SupervisedStart): Promise<void> {
 
 function noteErrorLine(start: SupervisedStart, line: string, count: number): void {
   const { channel, stderrTail } = start;
-  if (TUNER_BUSY_STDERR.test(line)) start.tunerBusy = true;
+  if (start.entry.consumesTuner && TUNER_BUSY_STDERR.test(line)) start.tunerBusy = true;
   start.geometry ??= parseVideoGeometry(line);
   stderrTail.push(line);
   if (stderrTail.length > STDERR_TAIL_LINES) stderrTail.shift();

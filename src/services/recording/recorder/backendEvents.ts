@@ -24,7 +24,6 @@ import {
   closeRow,
   dropAttempt,
   findAttempt,
-  isTracked,
   isUnanswered,
   programmesOnAir,
   saveProgrammes,
@@ -53,6 +52,8 @@ const BETWEEN_REFUSALS_MS = 50_000;
 
 /** The start calls that are not answered yet. */
 const calls = new Map<Attempt, Promise<void>>();
+/** The attempts for which this run of the agent has asked. */
+const askedNow = new WeakSet<Attempt>();
 /** The attempts for which the backend may list a new recording whose id has not arrived here yet. */
 const unnamed = new Set<Attempt>();
 
@@ -167,7 +168,7 @@ export async function syncRunningRows(): Promise<RunningRow[]> {
     // The row may also belong to a recording that is being started. Then the answer to that start will say so.
     const rivals = asked.filter((one) => isAsked(one.attempt) && isRowOf(row, one.programme));
     if (rivals.length === 1 || !rivals.some((one) => unnamed.has(one.attempt)))
-      adopt(programme, attempt, row.id, isTracked(attempt));
+      adopt(programme, attempt, row.id);
   }
   return rows;
 }
@@ -225,6 +226,7 @@ async function ask(programme: Programme, attempt: Attempt): Promise<void> {
   if (isAsked(attempt)) throw new Error('the backend does not say whether it has a row for it');
   attempt.row = 'asked';
   saveProgrammes(); // before the call, because the agent may end before the answer
+  askedNow.add(attempt);
   unnamed.add(attempt);
   try {
     const body = { schedule_id: programme.schedule.id };
@@ -259,12 +261,12 @@ function noteRefusal(programme: Programme, attempt: Attempt, status: number | nu
  * Gives a recording the backend's id. The recording may be running or ending at this moment. If an earlier run of the agent asked
  * for it, the user may have cancelled it since.
  */
-function adopt(programme: Programme, attempt: Attempt, recordingId: string | null, isAskedNow = true): void {
+function adopt(programme: Programme, attempt: Attempt, recordingId: string | null): void {
   const from = attempt.recordingId;
   attempt.row = 'open';
   attempt.recordingId = recordingId ?? from;
   // After a sign-out, the user may cancel the programme without this agent's hearing of it.
-  programme.isStartAnswered = isAskedNow && isSignedInAs(programme.account);
+  programme.isStartAnswered = askedNow.has(attempt) && isSignedInAs(programme.account);
   programme.isAccepted = programme.isStartAnswered;
   programme.notFoundCount = 0;
   saveProgrammes();

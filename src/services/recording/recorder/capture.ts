@@ -3,7 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import type { Readable } from 'node:stream';
 import { startMediaProcess, TROUBLE } from '../../media/mediaProcess.js';
 import { stopProcess } from '../../media/platform.js';
-import { getPrimaryDevice } from '../../tuners/deviceClient.js';
+import { getPrimaryDevice, hasUsableSound } from '../../tuners/deviceClient.js';
 import { readMediaPlaylist } from '../../tuners/playlistEncryption.js';
 import { TUNER_BUSY_STDERR } from '../../tuners/tunerChoice.js';
 import { tunerIndexOf, tunerInputArgs } from '../../tuners/tunerUrl.js';
@@ -26,17 +26,24 @@ const PLAYLIST_STALL_MS = 60_000;
 
 /** Starts the capture. The returned `exit` resolves when ffmpeg has ended and all its output has arrived. */
 export function spawnCapture(
-  { attempt, filePath, tunerUse }: Pick<ActiveRecording, 'attempt' | 'filePath' | 'tunerUse'>,
+  {
+    attempt,
+    channelNumber,
+    filePath,
+    tunerUse,
+  }: Pick<ActiveRecording, 'attempt' | 'channelNumber' | 'filePath' | 'tunerUse'>,
   url: string,
 ): { process: ChildProcess; exit: Promise<CaptureExit> } {
   // This limit only matters when ffmpeg outlives the agent.
   const capSec = Math.ceil((attempt.hardCapAt - attempt.begunAtMs) / 1000);
   const windows = process.platform === 'win32';
+  const hasSound = tunerUse === null || hasUsableSound(channelNumber);
   const args = [
     ...(windows ? [] : ['-nostdin']), // on Windows ffmpeg is stopped by a "q" at its standard input
     ...['-hide_banner', '-loglevel', 'error', '-rw_timeout', INPUT_RW_TIMEOUT_US],
     ...(tunerUse ? tunerInputArgs(url) : ['-progress', 'pipe:1', ...webInputArgs(url)]),
-    ...['-c:v', 'copy', '-c:a', 'copy', '-t', String(capSec), '-f', 'mpegts', filePath],
+    ...['-c:v', 'copy', ...(hasSound ? ['-c:a', 'copy'] : ['-an'])],
+    ...['-t', String(capSec), '-f', 'mpegts', filePath],
   ];
   let isRefused = false;
   const child = startMediaProcess('ffmpeg', args, {

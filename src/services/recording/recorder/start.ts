@@ -171,6 +171,9 @@ async function beginCapture(start: Start, attempt: Attempt, tunerUse: TunerUse |
     if (isQuitting()) return; // the agent's next run continues the attempt
     if (!isWanted(programme))
       return await endAttemptWithoutFile(programme, 'Stopped before anything was recorded');
+    // While a slow drive answered, another agent may have taken the device over.
+    const claim = mayRecordFrom(getPrimaryDevice()?.DeviceID);
+    if (tunerUse && !claim.allowed) return await endAttemptWithoutFile(programme, claim.reason);
     // Nothing may be awaited from here until the capture runs, so that others see its tuner as taken.
     const url = tunerUse ? planCaptureTune(programme.schedule, streamUrl, deviceBusy) : streamUrl;
     runCapture({ ...start, attempt, tunerUse, filePath }, url, recordingsDir);

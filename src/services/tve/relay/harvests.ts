@@ -17,7 +17,7 @@ const MAX_HARVESTS_PER_FLIGHT = 3;
 const NOT_RUNNING = failure('load_failed', 'TV provider channels are not running on this recorder.');
 const NOT_LISTED = failure('no_stream', 'This network is not in the TV provider channel list.');
 
-/** Each harvest is a page of the browser. */
+/** Each harvest of a network is a page of the browser, which can take minutes. */
 const inSlot = createLimit(2);
 
 /**
@@ -39,7 +39,8 @@ export async function harvestNetwork(id: string, why: string): Promise<HarvestRe
   if (target === null) return NOT_LISTED;
   // There must be no `await` before this line, so that a second caller finds the running harvest.
   entry.lastHarvestStart = now;
-  entry.inflight = inSlot(() => harvestAndAdopt(deps, entry, target, why)).finally(() => {
+  const run = () => harvestAndAdopt(deps, entry, target, why);
+  entry.inflight = (entry.address === null ? inSlot(run) : run()).finally(() => {
     entry.inflight = null;
   });
   return entry.inflight;

@@ -4,6 +4,7 @@
  */
 import { createHash } from 'node:crypto';
 import { SharedCookies } from '../../../shell/cookies.js';
+import { isPlaylistUrl } from '../../../util/webSource.js';
 import type { HarvestResult, HarvestTarget } from '../harvestResult.js';
 import { failure } from '../harvestResult.js';
 import {
@@ -43,7 +44,7 @@ export function depsOf({ address }: RelayEntry): RelayDeps | null {
 
 /** Returns the address of a playlist in the relay, or null if ffmpeg has to read it itself, such as a plain transport stream. */
 export function playlistAddress(base: string, url: string): string | null {
-  if (!/\.m3u8/i.test(url) || url.startsWith(base)) return null;
+  if (!isPlaylistUrl(url) || url.startsWith(base)) return null;
   const id = `playlist-${createHash('sha256').update(url).digest('hex').slice(0, 16)}`;
   const address = `${base}/${id}/master.m3u8?${Buffer.from(url).toString('base64url')}`;
   return address.length > MAX_ADDRESS_CHARS ? null : address;
