@@ -102,11 +102,12 @@ export async function dropCapture(recording: ActiveRecording, reason: string): P
   if (!detach(recording, 'waits')) return;
   const { programme, title, filePath, flatLinkPath } = recording;
   console.warn(`[recorder] ${reason} — "${title}"`);
+  const reported = endAttemptWithoutFile(programme, reason); // now, so that the next start does not continue the attempt
   await stopFfmpeg(recording, { by: 'stop' });
   await rm(filePath, { force: true }).catch(() => {});
   await removeFlatSymlink(flatLinkPath);
   releaseCapturePath(filePath);
-  await endAttemptWithoutFile(programme, reason);
+  await reported;
 }
 
 async function stopFfmpeg({ process, recordingId }: ActiveRecording, { by }: CaptureEnd): Promise<void> {
