@@ -92,6 +92,7 @@ export function happen(home: Home, event: Event): void {
       break;
     case 'farDrive': {
       const { random } = createDice(event.dice);
+      disk.isFar = true;
       disk.delayMs = () => (random() < HELD_UP ? 8000 : 10) * random();
       break;
     }

@@ -77,6 +77,8 @@ export class Disk {
   sleep: { afterMs: number; wakingMs: number } | null = null;
   /** How long the next operation takes. */
   delayMs = () => 0;
+  /** True for a drive in the network that sometimes answers late. */
+  isFar = false;
   /** The last time at which the drive let somebody wait for seconds. */
   heldUpMs = 0;
   /** When somebody last changed something on the drive. */

@@ -18,6 +18,8 @@ const TOLERANCE_MS = 40_000;
 /** An alert may be shown so late, because several of them are shown as one. */
 const BURST_MS = 15_000;
 
+/** How often the agent notes that it is running. After a power cut, it doesn't know the time more exactly. */
+const JOURNAL_MS = 30_000;
 /** What may get lost unheard when the tuner box passes from one agent of the household to the other. */
 const HAND_OVER_MS = 6 * MIN;
 
@@ -100,7 +102,7 @@ function checkReason(home: Home, result: Result, alert: Alert, complain: Complai
     : home.obstacles.filter(({ what }) => causes.includes(what));
   // After a stop, which the agent may hear late, nothing more is recorded.
   const lastsMs = causes.includes('cancel') ? Number.POSITIVE_INFINITY : RECOVERY_MS;
-  const explained = troubles.map((one) => ({ fromMs: one.fromMs, toMs: one.toMs + lastsMs }));
+  const explained = troubles.map((one) => ({ fromMs: one.fromMs - JOURNAL_MS, toMs: one.toMs + lastsMs }));
   if (covered([...files, ...explained], fromMs, toMs) === covered(files, fromMs, toMs))
     complain('false reason', textOf(alert));
 }

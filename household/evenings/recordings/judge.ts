@@ -67,7 +67,11 @@ function checkMinutes(home: Home, result: Result, moments: number[], complain: C
         one.fromMs <= fromMs - HEARTBEAT_MS &&
         one.toMs >= fromMs + HEARTBEAT_MS,
     );
-    if (isTold && byAnother.some(isIn(fromMs)) && !home.had(fromMs - HEARTBEAT_MS, fromMs, 'backend'))
+    // After a start, the agent waits 3 s for the claims, and a slow drive can delay its question.
+    const isUnasked =
+      home.disk.isFar && home.had(fromMs - 20 * SEC, fromMs, 'agent off', 'asleep', 'signOut');
+    const isOutage = home.had(fromMs - HEARTBEAT_MS, fromMs, 'backend');
+    if (isTold && byAnother.some(isIn(fromMs)) && !isOutage && !isUnasked)
       complain('recorded by two agents', `from ${timeOf(fromMs)}`);
   }
 }
