@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import x11 from 'x11';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
@@ -217,10 +217,11 @@ test('opens windows without a question of the browser when the home folder was c
   symlinkSync('old-computer-4242', join(copy, 'SingletonLock'));
   const onCopy = createWindows(copy, pages);
   onCopy.connect(false);
-  const question = desktop.input('search', '--sync', '--onlyvisible', '--name', '^Chromium$');
+  onTestFinished(() => onCopy.disconnect());
+  const search = () => desktop.input('search', '--sync', '--onlyvisible', '--name', '^Chromium$');
+  const question = search().catch(search); // it fails when a window closes while it looks
   const opening = onCopy.open({ title: 'Copied', width: 300, height: 200, content: { url: site } });
   expect(await Promise.race([question, opening.then(() => 'opened')])).toBe('opened');
-  await onCopy.disconnect();
 });
 
 test('opens windows when the drive of the temporary files is full', async () => {
