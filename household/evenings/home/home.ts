@@ -129,7 +129,9 @@ export class Home {
       this.tell(`NOTIFICATION ${title}: ${body}`);
     };
     agent.start().then(
-      () => this.endObstacle('agent off'),
+      () => {
+        if (this.agent === agent && this.backend.isAgentListening) this.endObstacle('agent off'); // it may be quitting already
+      },
       (error: unknown) => this.tell(`the agent did not start: ${error}`),
     );
   }

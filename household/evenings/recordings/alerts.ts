@@ -79,9 +79,12 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
     complain('told of a cancelled programme', timeOf(unwantedMs));
   if (cancelledMs !== null || unwantedMs !== null) return;
   if (!isLate) for (const alert of alerts) checkNumbers(result, alert, complain);
-  // If the agent was off until the end, and its programme has left the list, it may have been cancelled or recorded elsewhere.
-  const isDoubtful =
-    files.length === 0 && home.had(endMs, endMs, 'agent off') && !home.backend.lists(programme);
+  // If the agent was off until the end, and its programme has left the list, it may have been cancelled or recorded elsewhere. In the
+  // first minute after a start, the agent tells of nothing.
+  const wasAway =
+    home.had(endMs, endMs + 1.5 * MIN, 'agent off') ||
+    (home.had(endMs, endMs, 'asleep') && home.had(endMs, programme.latestMs, 'agent off'));
+  const isDoubtful = files.length === 0 && wasAway && !home.backend.lists(programme);
   const isKnown = heardMs !== null && sentMs !== null && heardMs < endMs - MIN && !isDoubtful;
   const handOverMs = home.had(startMs, endMs, 'anotherRecorder') ? HAND_OVER_MS : 0;
   const isLost = ownLostMs > 2 * SHORTEST_LOSS_MS + unnoticedMs + handOverMs;

@@ -140,7 +140,7 @@ function checkRows(home: Home, { programme, files, rows }: Result, complain: Com
     // After a crash during a quit, ffmpeg goes on for some seconds, when the recording has already been reported.
     const isLeftByQuit = toMs - fromMs < 20 * SEC && home.had(toMs - 20 * SEC, toMs + 20 * SEC, 'quit');
     // If the clock seems to say that the programme is over, its recording is given up. A silent drive then keeps the file.
-    const isGivenUp = isClockWrong(home, programme) && home.had(fromMs, programme.latestMs, 'silentDrive');
+    const isGivenUp = isClockWrong(home, programme) && home.had(fromMs, toMs + 5 * MIN, 'silentDrive');
     if (count === 0 && programme.cancelledMs === null && !isLeftByQuit && !isGivenUp)
       complain('file without row', path);
     if (count > 1) complain('file with several rows', path);

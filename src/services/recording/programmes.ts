@@ -164,12 +164,10 @@ export function noteList(
   forgetUseless();
 }
 
-/**
- * Returns true when another agent of the household records the programme. This one also tries to record it if that needs no tuner:
- * only one of the two may be signed in to the TV provider.
- */
+/** Returns true when another agent of the household records the programme. */
 export function isLeftToOtherAgent(schedule: Schedule): boolean {
-  const device = scheduleConsumesTuner(schedule) ? getPrimaryDevice() : null;
+  if (!scheduleConsumesTuner(schedule)) return false;
+  const device = getPrimaryDevice();
   // While this agent finds no device, another one may still record from it.
   return device === null ? standbyLabel() !== null : !mayRecordFrom(device.DeviceID).allowed;
 }
