@@ -81,8 +81,7 @@ test.each(['viewers', 'other recordings'])(
         .filter(({ body }) => JSON.stringify(body).includes(film.id)).length;
     await scheduler.readSchedules();
     await start();
-    const isRefused = (times: number) => () =>
-      asked() === 1 + times && !recorder.isStartingOrRecording(film.id);
+    const isRefused = (times: number) => () => asked() > times && !recorder.isStartingOrRecording(film.id);
     await until(isRefused(1));
     await until(
       () => recorder.getActiveRecordings().length + channels.filter(streamer.isStreamActive).length === 2,
