@@ -27,18 +27,7 @@ test('returns the container, duration and streams of a film, and rejects for oth
 test('lists the default sound track of a film first, because browsers play only that one', async () => {
   const film = join(mkdtempSync(join(tmpdir(), 'probe-')), 'two languages.mkv');
   const sources = ['-f', 'lavfi', '-i', 'testsrc=s=320x180:d=1', '-f', 'lavfi', '-i', 'sine=d=1'];
-  const tracks = [
-    '-map',
-    '0',
-    '-map',
-    '1',
-    '-map',
-    '1',
-    '-disposition:a:0',
-    '0',
-    '-disposition:a:1',
-    'default',
-  ];
+  const tracks = '-map 0 -map 1 -map 1 -disposition:a:0 0 -disposition:a:1 default'.split(' ');
   execFileSync(resolveFfmpegBin(), ['-v', 'error', ...sources, ...tracks, film]);
   const sound = await soundTracksOf(film, await probeMedia(film));
   expect(sound.map(({ index }) => index)).toEqual([1, 0]);

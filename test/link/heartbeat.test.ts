@@ -306,7 +306,7 @@ test('ends the alarm about an unreachable tuner only when the primary device ans
   expect(titles()).toContain('KORVA now uses another HDHomeRun tuner');
 });
 
-test('looks whether the user has scanned the channels of the tuner device', async () => {
+test('each heartbeat looks whether the user has scanned the channels of the tuner device', async () => {
   const looks = () => home.box.log.filter(({ path }) => path === '/lineup.json').length;
   const before = looks();
   await beat();

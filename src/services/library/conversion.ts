@@ -90,8 +90,8 @@ async function runConversion(conversion: Conversion): Promise<void> {
 }
 
 /**
- * Returns arguments for H.264 that every player decodes. The encoder needs a `scale` to an even width and height. It gets each frame
- * exactly once, because it would repeat the letters of the closed captions with a frame.
+ * Returns arguments for H.264 that every player decodes. The encoder needs a `scale` to an even width and height. Each frame
+ * reaches the encoder exactly once, because a repeated frame would repeat the letters of its closed captions, too.
  */
 export function encodeVideoArgs(sourceCodec: string | null, scale: string, crf: number): string[] {
   // With 24 pictures a second where 30 are announced, as in films on television, `bwdif` of ffmpeg 6.1 and later loses captions.

@@ -4,7 +4,7 @@ import { analyse } from 'chardet';
 
 /** Enough to recognise a language. Some subtitles contain fonts of several megabytes. */
 const SAMPLE_BYTES = 64 * 1024;
-/** In percent. A few letters in Windows-1252 can also be a Chinese character, but are not counted as more than this. */
+/** How sure a guess must be to count, in percent. Western texts can look a little like Chinese ones, but never more than this. */
 const CHANCE = 10;
 
 /** Returns the text of a subtitle file as UTF-8. Subtitles that are already in UTF-8 stay as they are. */

@@ -116,7 +116,10 @@ export function isMpeg2Channel(channelNumber: string): boolean {
   return (lineupRow(channelNumber)?.VideoCodec ?? 'MPEG2') === 'MPEG2';
 }
 
-/** Returns false for AC-4, which most stations send on ATSC 3.0. No ffmpeg decodes it, and since version 7 it fails when it should. */
+/**
+ * Returns false for AC-4, which most stations send on ATSC 3.0. ffmpeg cannot decode it, and since version 7 ends when it is asked
+ * to.
+ */
 export function hasUsableSound(channelNumber: string): boolean {
   return !/^AC-?4$/i.test(lineupRow(channelNumber)?.AudioCodec ?? '');
 }

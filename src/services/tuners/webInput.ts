@@ -11,7 +11,7 @@ export function setPlaylistRelay(address: RelayAddress | null): void {
   relayAddress = address ?? (() => null);
 }
 
-/** Takes the address of a playlist channel, or that of a TV-provider channel in the relay. */
+/** Returns the input arguments for a channel without a tuner: one of the household's playlist, or one of the TV provider. */
 export function webInputArgs(url: string): string[] {
   const args = webSourceInputArgs(url); // throws if it is no web address
   const relayed = relayAddress(url);

@@ -244,7 +244,7 @@ async function ask(programme: Programme, attempt: Attempt): Promise<void> {
 
 /**
  * After a final refusal the recording keeps its id, and the backend is not asked again. But when the backend does not find
- * the schedule of a running recording, the user may have cancelled that: the next poll asks again.
+ * the schedule of a recording that runs or is starting, the user may have cancelled that: the next poll asks again.
  */
 function noteRefusal(programme: Programme, attempt: Attempt, status: number | null): void {
   // Several requests may follow within seconds, for example when the agent starts.

@@ -24,20 +24,17 @@ export interface CaptureExit {
 const INPUT_RW_TIMEOUT_US = '30000000';
 const PLAYLIST_STALL_MS = 60_000;
 
+type CaptureTarget = Pick<ActiveRecording, 'programme' | 'attempt' | 'filePath' | 'tunerUse'>;
+
 /** Starts the capture. The returned `exit` resolves when ffmpeg has ended and all its output has arrived. */
 export function spawnCapture(
-  {
-    attempt,
-    channelNumber,
-    filePath,
-    tunerUse,
-  }: Pick<ActiveRecording, 'attempt' | 'channelNumber' | 'filePath' | 'tunerUse'>,
+  { programme, attempt, filePath, tunerUse }: CaptureTarget,
   url: string,
 ): { process: ChildProcess; exit: Promise<CaptureExit> } {
   // This limit only matters when ffmpeg outlives the agent.
   const capSec = Math.ceil((attempt.hardCapAt - attempt.begunAtMs) / 1000);
   const windows = process.platform === 'win32';
-  const hasSound = tunerUse === null || hasUsableSound(channelNumber);
+  const hasSound = tunerUse === null || hasUsableSound(programme.schedule.channelNumber);
   const args = [
     ...(windows ? [] : ['-nostdin']), // on Windows ffmpeg is stopped by a "q" at its standard input
     ...['-hide_banner', '-loglevel', 'error', '-rw_timeout', INPUT_RW_TIMEOUT_US],

@@ -49,7 +49,7 @@ export function runCapture(plan: CapturePlan, url: string, recordingsDir: string
   attempt.endMs = numberOrNull(Date.parse(endTime));
   attempt.hardCapAt = deadlineAt + OVERTIME_HARD_CAP_MS;
   noteFile(attempt, filePath);
-  const { process, exit } = spawnCapture({ ...plan, channelNumber }, url);
+  const { process, exit } = spawnCapture(plan, url);
   const recording: ActiveRecording = {
     ...plan,
     process,

@@ -35,7 +35,7 @@ import {
 } from './tunerSlot.js';
 import { announceNoStart, endAttemptWithoutFile, waitForTuner } from './waiting.js';
 
-/** If the check before the start has warned of one of these, it is solved once a capture can begin. */
+/** The check before a recording can warn of these problems. They are over as soon as the recording can begin. */
 const SOLVED = ['RECORDINGS_VOLUME_ABSENT', 'INSUFFICIENT_DISK_SPACE', 'DEVICE_UNREACHABLE'];
 
 /** A request to record a programme now. */

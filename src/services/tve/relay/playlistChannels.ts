@@ -23,7 +23,7 @@ import { relay } from './state.js';
 
 /** Some providers refuse programs that they do not know. This is how ffmpeg introduces itself. */
 const HEADERS = { 'user-agent': 'Lavf/59.27.100' };
-/** ffmpeg accepts no longer address. */
+/** The length of the longest address that ffmpeg accepts. */
 const MAX_ADDRESS_CHARS = 4000;
 const NOT_CARRIED = failure('no_stream', 'The address has no live stream that the relay can carry.');
 
