@@ -68,7 +68,7 @@ function isHindered(home: Home, programme: Programme): boolean {
     (!harmless.includes(one.what) || (looksCancelled && one.what === 'backend'));
   if (obstacles.some(isInTheWay)) return true;
   if (isWeb || isRecorded(home, programme)) return false;
-  if (clock.now >= programme.endMs && areTunersNeeded(home)) return true;
+  if (clock.now >= Math.min(programme.endMs, told.endMs) && areTunersNeeded(home)) return true;
   if (box.free() > 0) return false;
   const hasTuner = home.hasTunerForRecording() || hasTunerInPadding(home, programme);
   return !hasTuner || isViewerSpared(home, programme);

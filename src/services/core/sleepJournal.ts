@@ -31,6 +31,8 @@ const journal = createStateFile({
 let suspendedAt: number | null = null;
 /** When the agent started or last woke, by `performance.now()`, which does not change when the clock is set. */
 let awakeSince = performance.now();
+/** When the agent last ran before that, to about half a minute; in epoch ms. */
+let awaySinceMs = Date.now();
 const heartbeat = createRepeatedTask(persist, {
   everyMs: HEARTBEAT_INTERVAL_MS,
   failure: '[sleepJournal] could not persist',
@@ -40,6 +42,7 @@ const heartbeat = createRepeatedTask(persist, {
 export function startSleepJournal(): void {
   const now = Date.now();
   const { lastAliveMs, intervals } = journal.load();
+  awaySinceMs = lastAliveMs ?? now;
   if (lastAliveMs !== null && now - lastAliveMs > GAP_THRESHOLD_MS) {
     intervals.push({ fromMs: lastAliveMs, toMs: now, kind: 'gap' });
     console.log(
@@ -67,6 +70,7 @@ export function noteResume(): void {
   const fromMs = suspendedAt ?? lastAliveMs;
   suspendedAt = null;
   awakeSince = performance.now();
+  awaySinceMs = fromMs ?? now;
   if (fromMs === null) {
     console.warn('[sleepJournal] resume with no recorded suspend — cannot attribute the interval');
   } else {
@@ -105,6 +109,11 @@ export function missReasonCodeFor(
 /** Returns how long the agent has been running since its start or the last sleep. */
 export function awakeMs(): number {
   return suspendedAt === null ? performance.now() - awakeSince : 0;
+}
+
+/** Returns since when the agent was off or asleep before it last started or woke, however short that was. */
+export function lastAwaySinceMs(): number {
+  return suspendedAt ?? awaySinceMs;
 }
 
 /** Returns how long the computer slept in that time. */

@@ -210,9 +210,9 @@ function dueSinceMs({ schedule, knownSinceMs, unheardSinceMs }: Programme, saved
 }
 
 /** If the user has stopped a recording that had saved nothing of the programme, only the time until then is lost. */
-function missingUntilStop({ wish, attempts }: Programme, missing: Span[]): Span[] {
+function missingUntilStop({ wish, stoppedAtMs }: Programme, missing: Span[]): Span[] {
   if (wish !== 'stopped') return missing;
-  return without(missing, { fromMs: attempts.at(-1)?.endedAtMs ?? 0, toMs: Number.POSITIVE_INFINITY });
+  return without(missing, { fromMs: stoppedAtMs ?? 0, toMs: Number.POSITIVE_INFINITY });
 }
 
 function savedUntilMs(programme: Programme): number {

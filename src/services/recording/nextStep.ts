@@ -37,6 +37,8 @@ export interface Programme {
    * backend's list. It is still wanted if `isLeftOut` returns true, until the backend refuses to start it.
    */
   wish: 'listed' | 'instant' | 'unlisted' | 'cancelled' | 'stopped';
+  /** When the user last stopped it; null when nobody has. */
+  stoppedAtMs: number | null;
   /**
    * True when the programme may leave the list although nobody has cancelled it and this agent has not tried to record it:
    * it had begun when it left, or was to begin so soon that it may have begun for the backend. Or the guide has moved it after it
@@ -230,7 +232,7 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
   // A recording that broke off before the programme began contains nothing of it.
   const isBegun = last !== undefined && (last.endedAtMs ?? nowMs) > before.startMs;
   // If the user stopped the recording before the programme began, that also counts for the new time.
-  const isStopped = known.wish === 'stopped' && (known.attempts.at(-1)?.endedAtMs ?? nowMs) > before.startMs;
+  const isStopped = known.wish === 'stopped' && (known.stoppedAtMs ?? nowMs) > before.startMs;
   const isOver = isBegun || isStopped || known.isMissed;
   return isOver && startMs >= ((isBegun && last.endMs) || before.endMs);
 }

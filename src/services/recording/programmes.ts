@@ -7,7 +7,7 @@ import { appHome } from '../../config.js';
 import { isSignedInAs, knownAccount } from '../../session/auth.js';
 import { asRecord, isRecord, numberOrNull, textOrNull } from '../../util/records.js';
 import { createStateFile } from '../../util/stateFile.js';
-import { blindDuring, getBlindIntervals } from '../core/sleepJournal.js';
+import { awakeMs, blindDuring, getBlindIntervals, lastAwaySinceMs } from '../core/sleepJournal.js';
 import type { LossAlert } from '../notifications/raisers.js';
 import { isLossTold, withdrawLoss } from '../notifications/raisers.js';
 import { getPrimaryDevice } from '../tuners/deviceClient.js';
@@ -184,8 +184,7 @@ export function noteRecorder({ schedule, byAnother }: Programme): void {
     if (current && isInTime(nowMs)) current.toMs = nowMs;
   } else if (!current) {
     // The other agent may have begun as soon as this one was off or asleep.
-    const absence = getBlindIntervals().findLast(({ toMs }) => toMs > nowMs - CLAIMS_HEARD_MS);
-    const fromMs = absence?.fromMs ?? nowMs;
+    const fromMs = awakeMs() < CLAIMS_HEARD_MS ? Math.min(lastAwaySinceMs(), nowMs) : nowMs;
     if (isInTime(fromMs)) byAnother.push({ fromMs, toMs: null });
   }
 }
@@ -392,6 +391,7 @@ function parseProgramme(content: unknown): Programme {
     account: textOrNull(row.account),
     knownSinceMs: numberOrNull(row.knownSinceMs) ?? Date.now(),
     wish: WISHES.find((known) => known === wish) ?? 'unlisted',
+    stoppedAtMs: numberOrNull(row.stoppedAtMs),
     mayLeaveList: row.mayLeaveList === true,
     isAccepted: false,
     notFoundCount: numberOrNull(row.notFoundCount) ?? 0,

@@ -40,6 +40,7 @@ export function setRecordingImporter(importer: (context: ImportContext) => Promi
 export async function stopRecording(recordingId: string): Promise<void> {
   const programme = findAttempt(recordingId)?.programme ?? (await findRunningProgramme(recordingId));
   if (programme === undefined) return;
+  if (programme.wish !== 'stopped') programme.stoppedAtMs = Date.now();
   programme.wish = 'stopped'; // a recording that is being started ends itself
   saveProgrammes();
   const recording = findByProgramme(programme);
