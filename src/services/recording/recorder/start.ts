@@ -127,9 +127,13 @@ async function mayUseDevice(programme: Programme): Promise<boolean> {
     return false;
   }
   if (device !== null && (await acceptsStreams(device))) return true;
-  console.error(`[recorder] The tuner device does not answer — "${title}" is tried again at the next poll`);
+  const reason = 'The tuner device does not answer';
+  console.error(`[recorder] ${reason} — "${title}" is tried again at the next poll`);
   programme.problem = 'DEVICE_UNREACHABLE';
   watchMissingDevice();
+  // Nobody misses a programme that was cancelled meanwhile.
+  if (mayBeCancelled(programme) && (await reportStart(programme)) !== null)
+    await endAttemptWithoutFile(programme, reason);
   return false;
 }
 
