@@ -12,7 +12,7 @@ import type { Browser } from './browser.js';
 import { escapeMarkup } from './markup.js';
 import { Page } from './page.js';
 import { PAGE_ORIGIN, readPageFile } from './pageFiles.js';
-import { findWindow, fixSize, makePopover, setMinSize } from './windowManager.js';
+import { findWindow, fixSize, makePopover, minimizeHidden, setMinSize } from './windowManager.js';
 
 const APPEAR_LIMIT_MS = 60_000; // the browser program starts again for it, which can take half a minute on a busy computer
 const LOAD_LIMIT_MS = 10_000;
@@ -54,6 +54,8 @@ class AppWindow implements ShellWindow {
   readonly page: Page;
   private readonly browser: Browser;
   private readonly ids: { targetId: unknown; windowId: unknown };
+  /** The window's number on the X11 display; null when the window manager doesn't know it. */
+  frame: number | null = null;
   private readonly closedListeners: (() => void)[] = [];
   private readonly blurListeners: (() => void)[] = [];
   private bridge: Bridge | null = null;
@@ -89,7 +91,9 @@ class AppWindow implements ShellWindow {
 
   async hide(): Promise<void> {
     this.visible = false;
-    await this.setBounds({ windowState: 'minimized' });
+    if (this.frame === null)
+      await this.close(); // Wayland never shows a minimized window again
+    else await minimizeHidden(this.frame);
   }
 
   isVisible(): boolean {
@@ -189,6 +193,7 @@ async function prepare(
   const { title, content, popover = false, resizable = true } = options;
   const { page } = window;
   const frame = await findWindow(pid, title, page.ended); // before the page loads and changes the title
+  window.frame = frame;
   if (popover && frame !== null) await makePopover(frame);
   const free = await freeScreen(page);
   const scale = await screenScale(page);
