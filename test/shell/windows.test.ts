@@ -212,6 +212,16 @@ test('a window has room for its page, and moves at once, on a screen with a high
   await own.disconnect();
 });
 
+test('a window that is mostly outside the screen returns to its middle when it is shown again', async () => {
+  const size = { width: 300, height: 200 };
+  const window = await windows.open({ title: 'Lost', ...size, content: { page: 'page.html' } });
+  await window.show({ x: 1200, y: 100, ...size }); // the screen has 1280 pixels
+  await window.show();
+  const place = () => desktop.input('search', '--name', '^Ours$', 'getwindowgeometry', '--shell');
+  await vi.waitFor(async () => expect(await place()).toMatch(/^X=49\d$/m), WAIT);
+  await window.close();
+});
+
 test('opens windows without a question of the browser when the home folder was copied from another computer', async () => {
   const copy = join(home, 'copied-browser');
   mkdirSync(copy);
