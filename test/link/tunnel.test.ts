@@ -73,26 +73,34 @@ test('reconnects within 70 s when the backend stops answering', async () => {
   await until(() => phase() === 'connected');
 });
 
-test("an agent on standby leaves the connection to the household's recorder until it is the recorder itself", async () => {
-  const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
-  const claim = (granted: boolean) =>
-    applyClaimResponse([{ hdhomerunId: 'box', granted, ownerAgentLabel: 'Den' }], !granted);
-  const replace = (farEnd: FarEnd) => farEnd.socket.close(1000, 'replaced');
-  replace(await home.connectTunnel());
-  await waits(1);
-  vi.advanceTimersByTime(1000);
-  const second = await until(() => home.backend.tunnel.sockets[1]);
-  await second.request('/').answer;
-  claim(false);
-  replace(second);
-  await waits(30);
-  vi.advanceTimersByTime(600_000);
-  expect(phase()).toBe('reconnecting');
-  claim(true);
-  vi.advanceTimersByTime(30_000);
-  await until(() => phase() === 'connected');
-  expect(dials()).toHaveLength(3);
-});
+test.each([
+  ['on standby', []],
+  ['that owns only the second tuner device', [{ hdhomerunId: 'second', granted: true }]],
+])(
+  "an agent %s leaves the connection to the household's recorder until it is the recorder itself",
+  async (_, others) => {
+    const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
+    const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+    setCachedDevices([{ DeviceID: 'box', ip: '127.0.0.9' }]);
+    const claim = (granted: boolean) =>
+      applyClaimResponse([{ hdhomerunId: 'box', granted, ownerAgentLabel: 'Den' }, ...others], false);
+    const replace = (farEnd: FarEnd) => farEnd.socket.close(1000, 'replaced');
+    replace(await home.connectTunnel());
+    await waits(1);
+    vi.advanceTimersByTime(1000);
+    const second = await until(() => home.backend.tunnel.sockets[1]);
+    await second.request('/').answer;
+    claim(false);
+    replace(second);
+    await waits(30);
+    vi.advanceTimersByTime(600_000);
+    expect(phase()).toBe('reconnecting');
+    claim(true);
+    vi.advanceTimersByTime(30_000);
+    await until(() => phase() === 'connected');
+    expect(dials()).toHaveLength(3);
+  },
+);
 
 test('an agent away from home leaves the connection to the one that has replaced it, until its tuner device answers', async () => {
   const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');

@@ -16,7 +16,7 @@ import {
 import { p2pStatusMessage, setP2pStatusSink } from '../away/p2pAccess.js';
 import { setHlsCachedPlaylist } from '../core/hlsCachedPlaylist.js';
 import { replaceCopiedAgentId } from '../core/userConfig.js';
-import { standbyLabel } from '../recording/deviceClaim.js';
+import { mayRecordFrom, standbyLabel } from '../recording/deviceClaim.js';
 import { getPrimaryDevice, getPrimarySilentSince } from '../tuners/deviceClient.js';
 import { readLastKnownIps } from '../tuners/lastKnownDevices.js';
 import { BACKOFF_MAX_MS, backendBackoff } from './backoff.js';
@@ -249,7 +249,9 @@ function followContest({ acceptedAtMs }: TunnelLink, code: number): void {
 function isLeftToRecorder(): boolean {
   const givesWay =
     Math.abs(Date.now() - replacedAtMs) < GIVE_WAY_MS && (hasLostContest || isAwayFromTuners());
-  return wasAccepted && (givesWay || standbyLabel() !== null);
+  // With several tuner devices, an agent that owns only one of the others is not on standby, but does not record either.
+  const mayRecord = standbyLabel() === null && mayRecordFrom(getPrimaryDevice()?.DeviceID).allowed;
+  return wasAccepted && (givesWay || !mayRecord);
 }
 
 /** Returns true when the household has a tuner device, but it does not answer here. */
