@@ -19,11 +19,14 @@ let second: 'refuses' | 'accepts and closes the first' | 'accepts';
 /** The channels that the provider sends at the moment. */
 let sent: Map<string, ServerResponse>;
 let requests: string[];
+/** How long the provider counts a connection after its end. */
+let countedMs: number;
 
 beforeEach(async () => {
   second = 'refuses';
   sent = new Map();
   requests = [];
+  countedMs = 0;
   provider = createServer((req, res) => {
     const channel = req.url?.slice(1) ?? '';
     requests.push(channel);
@@ -35,7 +38,7 @@ beforeEach(async () => {
     const timer = setInterval(() => res.write('G'), 20);
     res.on('close', () => {
       clearInterval(timer);
-      if (sent.get(channel) === res) sent.delete(channel);
+      setTimeout(() => sent.get(channel) === res && sent.delete(channel), countedMs);
     });
   });
   await new Promise<void>((resolve) => provider.listen(0, '127.0.0.1', resolve));
@@ -132,4 +135,14 @@ test('when the provider closes the connection of a recording for that of a viewe
   expect(await watch('two')).toMatchObject({ status: 429 });
   expect(await watch('three')).toMatchObject({ status: 429 });
   expect([recording.isOver, requests]).toEqual([false, ['one', 'two', 'one']]);
+});
+
+test('a stream that breaks off goes on for its readers, although the provider still counts its old connection for a moment', async () => {
+  const recording = await record('one');
+  passTime();
+  countedMs = 1500;
+  sent.get('one')?.destroy();
+  await vi.waitFor(() => expect(requests).toEqual(['one', 'one', 'one']));
+  await vi.waitFor(() => expect(sent.get('one')?.destroyed).toBe(false));
+  expect(recording.isOver).toBe(false);
 });

@@ -38,6 +38,8 @@ const NOTICED_MS = 5000;
 const COUNTED_MS = 20_000;
 /** Some providers accept every connection, and then close the oldest one within this time. */
 const REPLACED_MS = 5000;
+/** A stream that breaks off after this time is requested again. An earlier end would soon repeat itself. */
+const STABLE_MS = 10_000;
 /** A reader that is this far behind is dropped, because the others do not wait for it. */
 const MAX_BACKLOG_BYTES = 32 * 1024 * 1024;
 /** The channel itself is missing. All other failures can mean that the provider allows no further connection. */
@@ -76,35 +78,41 @@ export function carryStream(fetch: UpstreamFetch, url: string, reader: ServerRes
 
 async function receive(connection: Connection): Promise<void> {
   const { url, end } = connection;
-  let answer: Answer;
-  let mustReopen: boolean;
-  do {
+  let answer: Answer | null = null;
+  let isReplaced = false;
+  while (answer === null) {
     // Some servers do not keep to the rules of HTTP, and only ffmpeg understands them.
     answer = await receiveOnce(connection).catch(() => ({ status: 302, location: url }));
     if (end.signal.aborted) return;
     const newer = replacementOf(connection);
-    mustReopen = connection.state === 'open' && newer !== undefined && precedes(connection, newer);
-    if (newer !== undefined && precedes(newer, connection)) {
-      close(connection);
-      fullProviders.add(providerOf(connection));
-      answer = REFUSED;
-    }
-  } while (mustReopen);
+    isReplaced = newer !== undefined && precedes(newer, connection);
+    if (isReplaced) answer = REFUSED;
+    if (answer === null) noteEnd(connection);
+  }
   endReaders(connection, answer);
   close(connection);
+  if (isReplaced) fullProviders.add(providerOf(connection));
 }
 
-/** Resolves when the provider has ended or refused the connection. */
-async function receiveOnce(connection: Connection): Promise<Answer> {
+/** Resolves when the provider has refused or ended the connection, with null if it must be opened again. */
+async function receiveOnce(connection: Connection): Promise<Answer | null> {
   const response = await request(connection);
   if (response === null) return REFUSED;
-  if (response.status !== 200) {
-    response.body.destroy();
-    return { status: response.status };
+  const { status, url, headers, body } = response;
+  if (status !== 200) {
+    body.destroy();
+    return { status };
   }
   connection.state = 'open';
-  const isStream = await passOn(response, connection.readers);
-  return isStream ? { status: 200 } : { status: 302, location: response.url };
+  if (!(await passOn(response, connection.readers))) return { status: 302, location: url };
+  const isComplete = headers['content-length'] !== undefined;
+  return isComplete || !mustReopen(connection) ? { status } : null;
+}
+
+/** Returns true if the provider has only interrupted the stream, or has closed it for a less important one. */
+function mustReopen(connection: Connection): boolean {
+  const newer = replacementOf(connection);
+  return newer ? precedes(connection, newer) : Date.now() - connection.requestedAt > STABLE_MS;
 }
 
 function endReaders({ readers }: Connection, { status, ...headers }: Answer): void {
@@ -117,17 +125,23 @@ function endReaders({ readers }: Connection, { status, ...headers }: Answer): vo
 function close(connection: Connection): void {
   if (connections.get(connection.url) !== connection) return;
   connections.delete(connection.url);
-  if (connection.state === 'open') {
-    lastEndedAt.set(providerOf(connection), Date.now());
-    fullProviders.delete(providerOf(connection));
-  }
+  if (connection.state === 'open') noteEnd(connection);
   connection.end.abort();
 }
 
-/** Returns the provider's response, or null when a more important connection needs the only one that the provider allows. */
+function noteEnd(connection: Connection): void {
+  lastEndedAt.set(providerOf(connection), Date.now());
+  fullProviders.delete(providerOf(connection));
+}
+
+/**
+ * Returns the provider's response, or null when a more important connection needs the only one that the provider allows. Tries
+ * again when the stream has only been interrupted.
+ */
 async function request(connection: Connection): Promise<UpstreamResponse | null> {
   const { url, fetch, end } = connection;
   const isRecorded = importanceOf(url) >= PADDING;
+  const isInterrupted = connection.state === 'open';
   connection.state = 'requested';
   const lastAt = Date.now() + (isRecorded ? RECORDING_PATIENCE_MS : VIEWER_PATIENCE_MS) - REPEAT_MS;
   for (;;) {
@@ -137,10 +151,17 @@ async function request(connection: Connection): Promise<UpstreamResponse | null>
     if (isFull || others.some((other) => other.state === 'waiting' && precedes(other, connection)))
       return null;
     connection.requestedAt = Date.now();
-    const response = await fetch(url, PLAYER_HEADERS, end.signal);
-    if (!mayBeFull(response) || Date.now() > lastAt || !(await makeRoom(connection))) return response;
-    response.body.destroy();
-    connection.state = 'waiting';
+    const isLast = Date.now() > lastAt || end.signal.aborted;
+    const response = await fetch(url, PLAYER_HEADERS, end.signal).catch((error: unknown) => {
+      if (isLast || !isInterrupted) throw error;
+      return null;
+    });
+    if (response !== null) {
+      const mayFollow = !isLast && mayBeFull(response) && ((await makeRoom(connection)) || isInterrupted);
+      if (!mayFollow) return response;
+      response.body.destroy();
+      connection.state = 'waiting';
+    }
     await delay(REPEAT_MS, undefined, { ref: false });
   }
 }
