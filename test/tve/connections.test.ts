@@ -1,4 +1,5 @@
 /** Tests how the relay shares the one connection that a playlist's provider allows the household. */
+import { execFileSync } from 'node:child_process';
 import type { Server, ServerResponse } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -12,7 +13,25 @@ import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 import { webInputArgs } from '../../src/services/tuners/webInput.js';
 import { startPlaylistRelay, stopPlaylistRelay } from '../../src/services/tve/relay.js';
 
+/** Makes a short transport stream whose first packet id is `pid`. */
+function transportStream(pid: number): Buffer {
+  const output = `-c:v mpeg2video -t 0.2 -mpegts_start_pid ${pid} -f mpegts pipe:1`;
+  return execFileSync('ffmpeg', [
+    '-v',
+    'error',
+    '-f',
+    'lavfi',
+    '-i',
+    'testsrc2=s=64x64',
+    ...output.split(' '),
+  ]);
+}
+
 let provider: Server;
+const PROGRAMME = transportStream(256);
+const OTHER_PROGRAMME = transportStream(512);
+/** What the provider sends over and over. */
+let sending: Buffer;
 let base: string;
 /** What the provider does with a second connection. */
 let second: 'refuses' | 'accepts and closes the first' | 'accepts';
@@ -27,6 +46,7 @@ beforeEach(async () => {
   sent = new Map();
   requests = [];
   countedMs = 0;
+  sending = PROGRAMME;
   provider = createServer((req, res) => {
     const channel = req.url?.slice(1) ?? '';
     requests.push(channel);
@@ -34,8 +54,8 @@ beforeEach(async () => {
     const [first] = sent;
     if (first && second === 'refuses') return void res.writeHead(403).end();
     if (first && second === 'accepts and closes the first') first[1].destroy();
-    sent.set(channel, res);
-    const timer = setInterval(() => res.write('G'), 20);
+    sent.set(channel, res.setHeader('accept-ranges', 'bytes')); // some providers say so, although nobody can jump in live TV
+    const timer = setInterval(() => res.write(sending), 20);
     res.on('close', () => {
       clearInterval(timer);
       setTimeout(() => sent.get(channel) === res && sent.delete(channel), countedMs);
@@ -145,4 +165,10 @@ test('a stream that breaks off goes on for its readers, although the provider st
   await vi.waitFor(() => expect(requests).toEqual(['one', 'one', 'one']));
   await vi.waitFor(() => expect(sent.get('one')?.destroyed).toBe(false));
   expect(recording.isOver).toBe(false);
+
+  // With other packet ids, ffmpeg must begin anew.
+  passTime();
+  sending = OTHER_PROGRAMME;
+  sent.get('one')?.destroy();
+  await vi.waitFor(() => expect(recording.isOver).toBe(true));
 });

@@ -2,12 +2,12 @@
  * Carries playlist channels that are plain transport streams. Many providers allow a household only one connection. So everybody
  * who receives a channel shares its connection, and when the provider refuses another one, the less important ones give way.
  */
-import { once } from 'node:events';
 import type { ServerResponse } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
 import { PLAYER_HEADERS } from '../../../util/webSource.js';
 import type { UpstreamFetch, UpstreamResponse } from '../tveSession.js';
 import { endPadding, importanceOf, PADDING, UNWATCHED, WATCHED } from './precedence.js';
+import { passOn } from './sharedStream.js';
 
 interface Connection {
   readonly url: string;
@@ -16,6 +16,8 @@ interface Connection {
   readonly readers: Set<ServerResponse>;
   readonly end: AbortController;
   readonly begunAt: number;
+  /** The program map of its transport stream; null until it is known. */
+  programMap: string | null;
   /** When it was last requested, in epoch ms. */
   requestedAt: number;
   /** `waiting`: the provider has refused it, and others give way. */
@@ -40,12 +42,8 @@ const COUNTED_MS = 20_000;
 const REPLACED_MS = 5000;
 /** A stream that breaks off after this time is requested again. An earlier end would soon repeat itself. */
 const STABLE_MS = 10_000;
-/** A reader that is this far behind is dropped, because the others do not wait for it. */
-const MAX_BACKLOG_BYTES = 32 * 1024 * 1024;
 /** The channel itself is missing. All other failures can mean that the provider allows no further connection. */
 const MISSING_STATUS = [404, 410];
-/** The beginning of an HLS playlist or a DASH manifest. */
-const MANIFEST = /^\s*[#<]/;
 const REFUSED: Answer = { status: 429 };
 
 const connections = new Map<string, Connection>();
@@ -63,6 +61,7 @@ export function carryStream(fetch: UpstreamFetch, url: string, reader: ServerRes
     readers: new Set(),
     end: new AbortController(),
     begunAt: Date.now(),
+    programMap: null,
     requestedAt: 0,
     state: 'requested',
   };
@@ -104,9 +103,9 @@ async function receiveOnce(connection: Connection): Promise<Answer | null> {
     return { status };
   }
   connection.state = 'open';
-  if (!(await passOn(response, connection.readers))) return { status: 302, location: url };
-  const isComplete = headers['content-length'] !== undefined;
-  return isComplete || !mustReopen(connection) ? { status } : null;
+  if (!(await passOn(response, connection))) return { status: 302, location: url };
+  const isEndless = headers['content-length'] === undefined && connection.programMap !== null;
+  return isEndless && mustReopen(connection) ? null : { status };
 }
 
 /** Returns true if the provider has only interrupted the stream, or has closed it for a less important one. */
@@ -222,39 +221,4 @@ function othersOf(connection: Connection): Connection[] {
 
 function providerOf({ url }: Connection): string {
   return new URL(url).host;
-}
-
-/**
- * Passes a stream on until one side ends it. Returns false for a file, in which ffmpeg may have to jump, and for a manifest, which
- * names other addresses.
- */
-async function passOn({ headers, body }: UpstreamResponse, readers: Set<ServerResponse>): Promise<boolean> {
-  let isBegun = false;
-  try {
-    for await (const chunk of body as AsyncIterable<Buffer>) {
-      if (!isBegun && (headers['accept-ranges'] === 'bytes' || MANIFEST.test(chunk.toString('latin1', 0, 9))))
-        return false;
-      isBegun = true;
-      for (const reader of readers) {
-        if (!reader.headersSent) reader.writeHead(200, { 'content-type': 'video/mp2t' });
-        if (reader.writableLength > MAX_BACKLOG_BYTES) reader.destroy();
-        else reader.write(chunk);
-      }
-      await untilReady([...readers]);
-    }
-  } catch (error) {
-    if (!isBegun) throw error;
-  }
-  return true;
-}
-
-/** Resolves when one of the readers takes more. */
-async function untilReady(readers: readonly ServerResponse[]): Promise<void> {
-  if (readers.length === 0 || readers.some(({ writableNeedDrain }) => !writableNeedDrain)) return;
-  const over = new AbortController();
-  const events = readers.flatMap((reader) =>
-    ['drain', 'close'].map((event) => once(reader, event, { signal: over.signal })),
-  );
-  await Promise.race(events).catch(() => {});
-  over.abort();
 }
