@@ -20,8 +20,8 @@ interface Connection {
   programMap: string | null;
   /** When it was last requested, in epoch ms. */
   requestedAt: number;
-  /** `waiting`: the provider has refused it, and others give way. */
-  state: 'requested' | 'waiting' | 'open';
+  /** `waiting`: the provider has refused it so far, and others give way. */
+  state: 'requested' | 'waiting' | 'refused' | 'open';
 }
 
 /** What readers get that have not received anything yet. */
@@ -44,7 +44,9 @@ const REPLACED_MS = 5000;
 const STABLE_MS = 10_000;
 /** The channel itself is missing. All other failures can mean that the provider allows no further connection. */
 const MISSING_STATUS = [404, 410];
-const REFUSED: Answer = { status: 429 };
+/** ffmpeg can answer with the password in the address, also where it must not be sent as it is. */
+const NEEDS_PASSWORD = 401;
+const TOO_MANY = 429;
 
 const connections = new Map<string, Connection>();
 /** When the last connection to each provider ended, in epoch ms. */
@@ -83,9 +85,9 @@ async function receive(connection: Connection): Promise<void> {
     // Some servers do not keep to the rules of HTTP, and only ffmpeg understands them.
     answer = await receiveOnce(connection).catch(() => ({ status: 302, location: url }));
     if (end.signal.aborted) return;
-    const newer = replacementOf(connection);
+    const newer = connection.state === 'refused' ? undefined : replacementOf(connection);
     isReplaced = newer !== undefined && precedes(newer, connection);
-    if (isReplaced) answer = REFUSED;
+    if (isReplaced) answer = { status: TOO_MANY };
     if (answer === null) noteEnd(connection);
   }
   endReaders(connection, answer);
@@ -96,12 +98,13 @@ async function receive(connection: Connection): Promise<void> {
 /** Resolves when the provider has refused or ended the connection, with null if it must be opened again. */
 async function receiveOnce(connection: Connection): Promise<Answer | null> {
   const response = await request(connection);
-  if (response === null) return REFUSED;
-  const { status, url, headers, body } = response;
-  if (status !== 200) {
-    body.destroy();
-    return { status };
+  if (response?.status !== 200) {
+    connection.state = 'refused';
+    response?.body.destroy();
+    if (response?.status === NEEDS_PASSWORD) return { status: 302, location: connection.url };
+    return { status: response?.status ?? TOO_MANY };
   }
+  const { status, url, headers } = response;
   connection.state = 'open';
   if (!(await passOn(response, connection))) return { status: 302, location: url };
   const isEndless = headers['content-length'] === undefined && connection.programMap !== null;
@@ -195,7 +198,7 @@ function giveWay(connection: Connection): void {
   console.log(
     '[tve] A playlist channel gives its connection to another one, because the provider allows no more',
   );
-  endReaders(connection, REFUSED);
+  endReaders(connection, { status: TOO_MANY });
   close(connection);
 }
 
