@@ -138,13 +138,13 @@ function mayBeFull({ status }: UpstreamResponse): boolean {
 
 /** Makes others give way to a refused connection. Returns true if the provider may accept it in a moment. */
 async function makeRoom(connection: Connection): Promise<boolean> {
-  const { fetch, end } = connection;
+  const { url, fetch, end } = connection;
   const others = othersOf(connection)
-    .filter((other) => other.state === 'open' && precedes(connection.url, other.url))
+    .filter((other) => other.state === 'open' && importanceOf(other.url) < importanceOf(url))
     .sort((one, other) => importanceOf(one.url) - importanceOf(other.url));
   for (const other of others) if (importanceOf(other.url) === UNWATCHED) giveWay(other);
   const endedMs = Date.now() - (lastEndedAt.get(providerOf(connection)) ?? 0);
-  const next = others.find(({ url }) => importanceOf(url) >= WATCHED);
+  const next = others.find((other) => importanceOf(other.url) >= WATCHED);
   if (next === undefined || endedMs < NOTICED_MS) return endedMs < COUNTED_MS;
   // The channel itself may be at fault. A provider that allows no further connection also refuses the one that is being watched.
   const again = await fetch(next.url, PLAYER_HEADERS, end.signal);
