@@ -3,6 +3,7 @@ import {
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -41,6 +42,18 @@ test('gives every capture a path that no file and no other capture uses, also th
   expect(basename(await claim('News', 'News'))).toBe('DAY - News (4).ts');
   const atOnce = await Promise.all(['News', 'For Ann', 'News'].map((folder) => claim(folder, 'Film')));
   expect(new Set(atOnce).size).toBe(3);
+});
+
+test('two computers that record the same channel from the web into one folder choose different names', async () => {
+  const parts = { date: 'DAY', title: 'Web show', season: null, episode: null, episodeTitle: null };
+  vi.resetModules();
+  const other = await import('../../src/services/recording/captureFile.js');
+  const both = [claimCapturePath(root, parts, true), other.claimCapturePath(root, parts, true)];
+  const names = (await Promise.all(both)).map((path) => basename(path));
+  expect(names.sort()).toEqual(['DAY - Web show (2).ts', 'DAY - Web show.ts']);
+  for (const path of await Promise.all(both))
+    for (const one of [other, { releaseCapturePath }]) one.releaseCapturePath(path);
+  await vi.waitFor(() => expect(readdirSync(root).filter((name) => name.endsWith('.lock'))).toEqual([]));
 });
 
 test('rejects ids that would lead out of the folder', () => {

@@ -6,7 +6,17 @@ import { isInside } from '../../util/isInside.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorCode, errorText } from '../../util/records.js';
 import { checkVolumePresence } from '../core/driveState.js';
-import { exists, link as hardLink, ifThere, readlink, realpath, rm, stat, symlink } from '../core/drives.js';
+import {
+  exists,
+  link as hardLink,
+  ifThere,
+  readlink,
+  realpath,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from '../core/drives.js';
 import { listRecordingFiles } from '../core/recordingsOnDisk.js';
 import { allAttempts } from './programmes.js';
 import type { CaptureNameParts } from './recordingName.js';
@@ -16,23 +26,33 @@ import { PORTABLE_NAME_MAX_BYTES } from './saveFolder.js';
 const DRIVE_CHECK_MS = 10_000;
 
 /**
- * The paths of captures that have not been reported yet. ffmpeg creates its file only when the first data has
- * arrived.
+ * The paths of captures that have not been reported yet, each with the file that reserves it among several computers, or null.
+ * ffmpeg creates the capture's own file only when the first data has arrived.
  */
-const claimed = new Set<string>();
+const claimed = new Map<string, string | null>();
 
 /**
  * Returns a path in the folder that no file and no other recording has, and reserves it until
- * `releaseCapturePath`.
+ * `releaseCapturePath`. A channel that needs no tuner may be recorded by several computers, which begin in the same second and can
+ * have the same folder of a server: with `isShared`, the path is reserved for this one.
  */
-export async function claimCapturePath(folder: string, parts: CaptureNameParts): Promise<string> {
+export async function claimCapturePath(
+  folder: string,
+  parts: CaptureNameParts,
+  isShared = false,
+): Promise<string> {
   const dir = await realpath(folder); // two paths may lead to the same folder
   for (let copy = 1; ; copy += 1) {
     const path = await pathOnDrive(dir, { ...parts, copy });
     // The reservations are checked last, because another capture may reserve the same path while the drive answers.
     if ((await exists(path)) || claimed.has(claimOf(path)) || isRecordedPath(path)) continue;
-    claimed.add(claimOf(path));
-    return path;
+    claimed.set(claimOf(path), null);
+    if (!isShared) return path;
+    const lock = join(dir, `.${basename(path)}.lock`);
+    const failure = await writeFile(lock, '', { flag: 'wx' }).then(() => null, errorCode);
+    if (failure === null) claimed.set(claimOf(path), lock);
+    if (failure !== 'EEXIST') return path;
+    claimed.delete(claimOf(path));
   }
 }
 
@@ -57,7 +77,9 @@ function isRecordedPath(path: string): boolean {
 }
 
 export function releaseCapturePath(path: string): void {
+  const lock = claimed.get(claimOf(path)) ?? null;
   claimed.delete(claimOf(path));
+  if (lock !== null) void rm(lock, { force: true }).catch(() => {});
 }
 
 /**
