@@ -166,6 +166,23 @@ test('on demand, opens the port for a viewer and closes it 5 minutes after the l
   await home.restartRouter();
 });
 
+test('after an outage, does not report the public address that the home had before', async () => {
+  const change = (from: string, to: string) =>
+    home.onRouter('sh', '-ec', `ip address del ${from}/24 dev wan0; ip address add ${to}/24 dev wan0`);
+  const reported = () => getDirectHeartbeatBlock().gatewayExternalIp;
+  await beat();
+  expect(reported()).toBe(PUBLIC_IP);
+  await change(PUBLIC_IP, '5.5.5.6');
+  await renewPorts();
+  expect(reported()).toBe('5.5.5.6');
+
+  await beat({ onDemand: true }); // nobody watches, so the port is closed
+  expect(reported()).toBe('5.5.5.6');
+  await change('5.5.5.6', PUBLIC_IP);
+  await renewPorts();
+  expect(reported()).toBeNull();
+});
+
 test('closes the open port when the backend switches to on demand', async () => {
   await beat();
   expect(await openPorts()).toHaveLength(2);

@@ -41,6 +41,7 @@ const idle: Facts = {
 const quit = { isQuitting: true };
 const wasQuit = { problem: 'AGENT_SHUTDOWN' };
 const noDrive = { problem: 'RECORDINGS_VOLUME_ABSENT' };
+const noTuner = { problem: 'NO_TUNER_AVAILABLE', waiting: { sinceMs: 0, isTold: true } };
 const crashed: Partial<Attempt> = { end: null, endedAtMs: null, keptUntilMs: null, row: 'open' };
 const isTold = { toldLoss: { kind: 'noTuner', id: 'film' } } as const;
 const leftToAnother = { byAnother: [{ fromMs: at(-2), toMs: null }] };
@@ -77,13 +78,8 @@ test.each<[string, Programme, number, Partial<Facts>, string]>([
   ['has had no drive so far', film([], noDrive), 1, {}, 'failed 0/60 RECORDINGS_VOLUME_ABSENT'],
   ['had no drive before a restart', film([], noDrive), 1, { awakeMs: 5000 }, 'asBefore'],
   ['seems to be over, but the clock may be ahead', film([]), 63, { awakeMs: 5000 }, 'asBefore'],
-  [
-    'has no tuner',
-    film([], { problem: 'NO_TUNER_AVAILABLE', waiting: { sinceMs: 0, isTold: true } }),
-    1,
-    {},
-    'noTuner 0/60 NO_TUNER_AVAILABLE',
-  ],
+  ['has no tuner', film([], noTuner), 1, {}, 'noTuner 0/60 NO_TUNER_AVAILABLE'],
+  ['is over, and lacks a tuner for its padding', film([], noTuner), 61, {}, 'asBefore'],
   [
     'found no free tuner, and whose channel the device lacks',
     film([], { problem: 'NO_TUNER_AVAILABLE', warning: 'CHANNEL_UNAVAILABLE' }),

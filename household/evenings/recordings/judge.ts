@@ -155,9 +155,10 @@ function checkReports(home: Home, result: Result, complain: Complain): void {
   const { startMs, endMs, paddingMs, heardMs, sentMs } = programme;
   // If the user asks in the programme's last minute, the agent records a minute, and most of that comes after the programme.
   const isAskedAtEnd = fromMs >= endMs - MIN;
-  // Something went wrong near its end, so that a complete recording may look cut short.
+  // Something went wrong near its end, so that a complete recording may look cut short. One that begins in the programme's last
+  // minute lasts a minute.
   const isEndDisturbed = home.obstacles.some(
-    ({ fromMs }) => fromMs > programme.latestMs - HEARTBEAT_MS && fromMs < programme.latestMs + 10 * SEC,
+    ({ fromMs }) => fromMs > programme.latestMs - HEARTBEAT_MS && fromMs < programme.latestMs + MIN,
   );
   for (const { id, status, startedMs, report } of rows) {
     // An attempt can truly fail, and the next one still save the whole programme. But what is saved cannot fail.

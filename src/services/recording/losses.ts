@@ -68,7 +68,7 @@ export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | '
   const isJustAwake = facts.awakeMs < LASTING_PROBLEM_MS && !facts.isQuitting;
   if (isJustAwake && loss !== null && toldLoss === null) return 'asBefore';
   if (isLast(programme, facts)) return loss ?? 'nothing';
-  if (loss === null || problem === null || toldLoss !== null || isActive) return 'asBefore';
+  if (!isOn || loss === null || problem === null || toldLoss !== null || isActive) return 'asBefore';
   const isStuck =
     (problem === 'NO_TUNER_AVAILABLE' && waiting?.isTold) ||
     (NO_ROOM.includes(problem) && isLasting(programme, savedUntilMs(programme), nowMs));

@@ -4,6 +4,7 @@
  */
 import type { ClockTimer } from '../../../util/clockTimer.js';
 import { setClockTimer } from '../../../util/clockTimer.js';
+import { isLocalAddress } from '../../../util/ipAddress.js';
 import { getLocalAddresses } from '../../core/localAddresses.js';
 import { getDirectMode, getDirectPort } from '../../core/userConfig.js';
 import type { DirectListener } from '../directServer.js';
@@ -104,6 +105,8 @@ export async function renewPorts(): Promise<void> {
   mapping.failed = null;
   pinhole.failed = null;
   if (mapping.held) await renewMapping();
+  // The provider may have assigned another public address. A private one still means that there is a second router.
+  else if (!isLocalAddress(learned.externalIp)) learned.externalIp = null;
   if (pinhole.held) await renewPinholeNow();
   await reconcile();
 }
