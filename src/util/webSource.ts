@@ -7,6 +7,12 @@ import { redact } from './redact.js';
  */
 export const WEB_INPUT_PROTOCOL_WHITELIST = 'http,https,tcp,tls,crypto';
 
+/**
+ * Sent with every request to the provider of a playlist. This is how ffmpeg introduces itself: some providers refuse programs that they
+ * do not know, or count each program as another viewer.
+ */
+export const PLAYER_HEADERS = { 'user-agent': 'Lavf/59.27.100' };
+
 const MAX_URL_CHARS = 8192;
 const NEVER_IN_A_URL = ['\0', '\r', '\n'];
 
@@ -29,8 +35,8 @@ export function isWebSourceUrl(url: unknown): url is string {
 }
 
 /**
- * Returns true for the address of an HLS playlist. Other addresses are taken for plain transport streams. Only ffmpeg may open
- * those: some providers allow a household one connection, and count it for some seconds after its end.
+ * Returns true for the address of an HLS playlist. Other addresses are taken for plain transport streams. Nobody may open those only
+ * for a look: some providers allow a household one connection, and count it for some seconds after its end.
  */
 export function isPlaylistUrl(url: string): boolean {
   return /\.m3u8/i.test(url);

@@ -124,6 +124,20 @@ test.each(['pcp', 'upnp'] as const)(
   },
 );
 
+test('finds the router with UPnP when this computer sends multicast messages to another adapter, such as that of a virtual machine', async () => {
+  const change = `ip link add virtual0 type veth peer name virtual1
+    ip address add 192.168.56.1/24 dev virtual0
+    ip link set virtual0 up
+    ip link set virtual1 up
+    ip route add 224.0.0.0/4 dev virtual0`;
+  await run('sh', ['-ec', change]);
+  try {
+    expect(await discoverIgd(ROUTER_IP)).toMatchObject({ version: 2 });
+  } finally {
+    await run('ip', ['link', 'del', 'virtual0']);
+  }
+});
+
 test('UPnP uses the next public port when the first is forwarded to another computer', async () => {
   await run('ip', ['address', 'add', `${NEIGHBOUR_IP}/24`, 'dev', 'eth0']);
   const neighbour = { clientIp: NEIGHBOUR_IP, bindClient: true, nonce: randomBytes(12), lifetimeSec: 1800 };

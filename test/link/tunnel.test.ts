@@ -73,26 +73,34 @@ test('reconnects within 70 s when the backend stops answering', async () => {
   await until(() => phase() === 'connected');
 });
 
-test("an agent on standby leaves the connection to the household's recorder until it is the recorder itself", async () => {
-  const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
-  const claim = (granted: boolean) =>
-    applyClaimResponse([{ hdhomerunId: 'box', granted, ownerAgentLabel: 'Den' }], !granted);
-  const replace = (farEnd: FarEnd) => farEnd.socket.close(1000, 'replaced');
-  replace(await home.connectTunnel());
-  await waits(1);
-  vi.advanceTimersByTime(1000);
-  const second = await until(() => home.backend.tunnel.sockets[1]);
-  await second.request('/').answer;
-  claim(false);
-  replace(second);
-  await waits(30);
-  vi.advanceTimersByTime(600_000);
-  expect(phase()).toBe('reconnecting');
-  claim(true);
-  vi.advanceTimersByTime(30_000);
-  await until(() => phase() === 'connected');
-  expect(dials()).toHaveLength(3);
-});
+test.each([
+  ['on standby', []],
+  ['that owns only the second tuner device', [{ hdhomerunId: 'second', granted: true }]],
+])(
+  "an agent %s leaves the connection to the household's recorder until it is the recorder itself",
+  async (_, others) => {
+    const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
+    const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+    setCachedDevices([{ DeviceID: 'box', ip: '127.0.0.9' }]);
+    const claim = (granted: boolean) =>
+      applyClaimResponse([{ hdhomerunId: 'box', granted, ownerAgentLabel: 'Den' }, ...others], false);
+    const replace = (farEnd: FarEnd) => farEnd.socket.close(1000, 'replaced');
+    replace(await home.connectTunnel());
+    await waits(1);
+    vi.advanceTimersByTime(1000);
+    const second = await until(() => home.backend.tunnel.sockets[1]);
+    await second.request('/').answer;
+    claim(false);
+    replace(second);
+    await waits(30);
+    vi.advanceTimersByTime(600_000);
+    expect(phase()).toBe('reconnecting');
+    claim(true);
+    vi.advanceTimersByTime(30_000);
+    await until(() => phase() === 'connected');
+    expect(dials()).toHaveLength(3);
+  },
+);
 
 test('an agent away from home leaves the connection to the one that has replaced it, until its tuner device answers', async () => {
   const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
@@ -112,22 +120,34 @@ test('an agent away from home leaves the connection to the one that has replaced
 
 test.each([
   ['takes a new id if its home folder is a copy', 'elsewhere', true],
-  ['keeps its id in its own home folder', undefined, false],
+  ['keeps its id in its own home folder, and leaves the connection to the other agent', undefined, false],
 ])('an agent whose connection is replaced again and again %s', async (_, folder, isNew) => {
   const { changeUserConfig, getAgentId } = await import('../../src/services/core/userConfig.js');
   const before = getAgentId();
   if (folder !== undefined) changeUserConfig({ agentIdFolder: folder });
-  let farEnd = await home.connectTunnel();
-  for (let count = 1; count <= 25; count += 1) {
-    vi.advanceTimersByTime(8000);
-    if (count < 20) expect(getAgentId()).toBe(before);
+  const { sockets } = home.backend.tunnel;
+  await home.connectTunnel();
+  const replaceAfterSec = async (lifeSec: number, retryInSec: number) => {
+    const farEnd = await until(() => sockets.find(({ socket }) => socket.readyState === socket.OPEN));
+    await farEnd.request('/').answer; // the agent has handled the hello_ack before it
+    vi.advanceTimersByTime(lifeSec * 1000);
     farEnd.socket.close(1000, 'replaced');
-    await waits(1);
-    vi.advanceTimersByTime(1000);
-    farEnd = await until(() => home.backend.tunnel.sockets[count]);
-    await farEnd.request('/').answer;
-  }
+    await waits(retryInSec);
+    vi.advanceTimersByTime(retryInSec * 1000);
+  };
+  for (let count = 1; count <= 20; count += 1) await replaceAfterSec(8, 1);
+  expect(getAgentId()).toBe(before);
+  for (let count = 1; count <= 20; count += 1) await replaceAfterSec(8, 1);
   expect(getAgentId() !== before).toBe(isNew);
+  if (!isNew) {
+    await replaceAfterSec(8, 30);
+    vi.advanceTimersByTime(1_700_000);
+    expect(phase()).toBe('reconnecting');
+    vi.advanceTimersByTime(100_000);
+    await replaceAfterSec(1, 30); // the other agent still needs the connection
+    vi.advanceTimersByTime(1_800_000);
+  }
+  await until(() => phase() === 'connected');
   expect(dials().at(-1)?.credential === null).toBe(isNew);
 });
 

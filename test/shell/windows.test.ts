@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import type { Server } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -9,6 +9,7 @@ import x11 from 'x11';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import { processesOf } from '../../household/harness.js';
+import { endProgram, printedLine, startProgram } from '../../household/programs.js';
 import { createDialogs } from '../../src/shell/linux/dialogs.js';
 import type { Page } from '../../src/shell/linux/page.js';
 import { PAGE_ORIGIN, PAGES, readPageFile } from '../../src/shell/linux/pageFiles.js';
@@ -211,6 +212,16 @@ test('a window has room for its page, and moves at once, on a screen with a high
   await own.disconnect();
 });
 
+test('a window that is mostly outside the screen returns to its middle when it is shown again', async () => {
+  const size = { width: 300, height: 200 };
+  const window = await windows.open({ title: 'Lost', ...size, content: { page: 'page.html' } });
+  await window.show({ x: 1200, y: 100, ...size }); // the screen has 1280 pixels
+  await window.show();
+  const place = () => desktop.input('search', '--name', '^Ours$', 'getwindowgeometry', '--shell');
+  await vi.waitFor(async () => expect(await place()).toMatch(/^X=49\d$/m), WAIT);
+  await window.close();
+});
+
 test('opens windows without a question of the browser when the home folder was copied from another computer', async () => {
   const copy = join(home, 'copied-browser');
   mkdirSync(copy);
@@ -327,4 +338,26 @@ test('reports the windows of a killed browser as closed, and starts a new browse
     NoDisplayError,
   );
   process.env.DISPLAY = display;
+});
+
+const GNOME = '/usr/bin/mutter'; // the window manager of GNOME, which replaces the desktop's until the end
+
+test.runIf(existsSync(GNOME))('hides a popover and shows it again on GNOME', async () => {
+  const manager = startProgram([GNOME, '--x11', '--replace'], { env: process.env });
+  onTestFinished(() => endProgram(manager));
+  await printedLine(manager, manager.stderr, 'Running Mutter');
+  const size = { width: 340, height: 320 };
+  const window = await windows.open({
+    title: 'Ours',
+    ...size,
+    popover: true,
+    content: { page: 'page.html' },
+  });
+  const { page } = window as unknown as { page: Page };
+  const state = () => page.run('document.visibilityState');
+  await window.hide();
+  await vi.waitFor(async () => expect(await state()).toBe('hidden'), WAIT);
+  await window.show({ x: 300, y: 200, ...size });
+  await vi.waitFor(async () => expect(await state()).toBe('visible'), WAIT);
+  await window.close();
 });

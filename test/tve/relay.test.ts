@@ -213,8 +213,7 @@ test('carries a playlist channel, whose address leads to the stream again after 
   vi.setSystemTime(Date.now() + 60_000);
   await vi.waitFor(async () => expect((await get(video)).text).toMatch(/#EXT-X-ENDLIST\n$/));
 
-  // ffmpeg reads an address without the relay if it is no playlist, or if the relay cannot carry its stream.
-  expect(viaRelay('/live.ts')).toBe(`${base}/live.ts`);
+  // ffmpeg reads an address without the relay if the relay cannot carry its stream.
   const refused = await fetch(viaRelay('/list.m3u8'), { redirect: 'manual' });
   expect([refused.status, refused.headers.get('location')]).toEqual([302, `${base}/list.m3u8`]);
 });

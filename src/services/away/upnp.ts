@@ -3,6 +3,7 @@ import { createSocket } from 'node:dgram';
 import { isIP, isIPv4 } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { httpRequest } from '../../util/httpGet.js';
+import { orNull } from '../../util/orNull.js';
 import { getLocalAddresses } from '../core/localAddresses.js';
 import type { GrantedPort } from './pcp.js';
 import {
@@ -12,6 +13,7 @@ import {
   RouterFailure,
   UpnpError,
 } from './routerFailures.js';
+import { localAddressToward } from './routerUdp.js';
 
 /** A service of the router, and the address for its commands. */
 export interface IgdService {
@@ -142,6 +144,7 @@ export async function fetchIgdDescriptions(gatewayHost: string): Promise<IgdDesc
  * otherwise redirect our requests.
  */
 async function searchLocations(gatewayHost: string): Promise<Set<string>> {
+  const ownAddress = await localAddressToward({ host: gatewayHost });
   const locations = new Set<string>();
   let hasUntrusted = false;
   const socket = createSocket({ type: 'udp4', reuseAddr: true });
@@ -155,6 +158,8 @@ async function searchLocations(gatewayHost: string): Promise<Set<string>> {
   });
   const failed = new Promise((resolve) => socket.on('error', resolve));
   socket.bind(() => {
+    // By default, the system may choose the adapter of a VPN or of a virtual machine.
+    orNull(() => socket.setMulticastInterface(ownAddress));
     for (const target of SEARCH_TARGETS) socket.send(searchMessage(target), SEARCH_PORT, SEARCH_ADDRESS);
   });
   await Promise.race([sleep(SEARCH_MS), failed]);

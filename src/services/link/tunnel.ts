@@ -16,7 +16,7 @@ import {
 import { p2pStatusMessage, setP2pStatusSink } from '../away/p2pAccess.js';
 import { setHlsCachedPlaylist } from '../core/hlsCachedPlaylist.js';
 import { replaceCopiedAgentId } from '../core/userConfig.js';
-import { standbyLabel } from '../recording/deviceClaim.js';
+import { mayRecordFrom, standbyLabel } from '../recording/deviceClaim.js';
 import { getPrimaryDevice, getPrimarySilentSince } from '../tuners/deviceClient.js';
 import { readLastKnownIps } from '../tuners/lastKnownDevices.js';
 import { BACKOFF_MAX_MS, backendBackoff } from './backoff.js';
@@ -48,7 +48,9 @@ const BROKEN_CODE = 1006;
 const CONTESTED_LIFE_MS = 10_000;
 /** Agents that replace each other's connections for longer have the same id. Others hear in time which of them is on standby. */
 const CONTEST_MS = 180_000;
-/** How long an agent that is away from home leaves the connection to the one that has replaced it. */
+/** By then, an agent that has taken a new id also knows whether it is on standby. */
+const LONG_CONTEST_MS = 2 * CONTEST_MS;
+/** How long an agent that gives way leaves the connection to the one that has replaced it. */
 const GIVE_WAY_MS = 30 * 60_000;
 
 let stopped = true;
@@ -64,6 +66,8 @@ let dialledCredential: string | null = null;
 let contestedSinceMs: number | null = null;
 /** When a connection was last replaced soon after it was accepted. */
 let replacedAtMs = 0;
+/** True after this agent and another one, each with tuner devices of its own, have replaced each other's connections for too long. */
+let hasLostContest = false;
 /** True when the backend had accepted the last connection before it ended. The work that waits for a connection is then done. */
 let wasAccepted = false;
 let reconnect: { timer: NodeJS.Timeout; delayMs: number } | null = null;
@@ -218,19 +222,23 @@ function followLoss(link: TunnelLink, code: number, reason: string): void {
 }
 
 /**
- * Gives this agent an id of its own if it runs from a copy of another computer's home folder. With one id, both agents count as
- * the household's recorder: they record every programme twice, and end each other's connection again and again.
+ * Ends a contest with another agent of the account. If this one runs from a copy of another computer's home folder, it gets an id
+ * of its own: with one id, both agents count as the household's recorder and record every programme twice. If the contest goes on,
+ * both are recorders, such as in two homes, and this one leaves the connection to the other.
  */
 function followContest({ acceptedAtMs }: TunnelLink, code: number): void {
   const now = Date.now();
   const isContested = acceptedAtMs !== null && now - acceptedAtMs < CONTESTED_LIFE_MS && code !== BROKEN_CODE;
   contestedSinceMs = isContested ? (contestedSinceMs ?? now) : null;
-  if (isContested) replacedAtMs = now;
-  if (contestedSinceMs === null || now - contestedSinceMs < CONTEST_MS) return;
-  contestedSinceMs = null;
-  if (!replaceCopiedAgentId()) return;
+  if (contestedSinceMs === null) {
+    if (acceptedAtMs !== null) hasLostContest = false; // the other agent has left the connection to this one
+    return;
+  }
+  replacedAtMs = now;
   // The credential was issued for the old id. The session continues without it.
-  forgetAgentCredential(dialledCredential);
+  if (now - contestedSinceMs >= CONTEST_MS && replaceCopiedAgentId())
+    forgetAgentCredential(dialledCredential);
+  if (now - contestedSinceMs >= LONG_CONTEST_MS) hasLostContest = true;
 }
 
 /**
@@ -239,8 +247,11 @@ function followContest({ acceptedAtMs }: TunnelLink, code: number): void {
  * from home.
  */
 function isLeftToRecorder(): boolean {
-  const givesWay = Math.abs(Date.now() - replacedAtMs) < GIVE_WAY_MS && isAwayFromTuners();
-  return wasAccepted && (givesWay || standbyLabel() !== null);
+  const givesWay =
+    Math.abs(Date.now() - replacedAtMs) < GIVE_WAY_MS && (hasLostContest || isAwayFromTuners());
+  // With several tuner devices, an agent that owns only one of the others is not on standby, but does not record either.
+  const mayRecord = standbyLabel() === null && mayRecordFrom(getPrimaryDevice()?.DeviceID).allowed;
+  return wasAccepted && (givesWay || !mayRecord);
 }
 
 /** Returns true when the household has a tuner device, but it does not answer here. */

@@ -56,6 +56,7 @@ export {
   isStartRetryPending,
   isStreamActive,
   liveBreaksChannels,
+  liveDemandFor,
   liveViewerCount,
   streamRungCount,
   streamSegmentSec,

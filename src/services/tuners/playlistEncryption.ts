@@ -5,7 +5,7 @@
 import type { Readable } from 'node:stream';
 import { createHttpClient } from '../../session/http.js';
 import { errorText } from '../../util/records.js';
-import { isPlaylistUrl } from '../../util/webSource.js';
+import { isPlaylistUrl, PLAYER_HEADERS } from '../../util/webSource.js';
 import { isFetchableUrl } from './channelSourceMap.js';
 
 export type EncryptionVerdict =
@@ -23,7 +23,11 @@ const KEY_TAG = /^#EXT-X-((?:SESSION-)?KEY):(.*)$/i;
 const VARIANT_TAG = /^#EXT-X-STREAM-INF:/i;
 
 /** Playlists come from the internet: unlike tuners they may need a proxy or answer with a redirect. */
-const http = createHttpClient({ responseType: 'stream', maxRedirects: MAX_REDIRECTS });
+const http = createHttpClient({
+  responseType: 'stream',
+  maxRedirects: MAX_REDIRECTS,
+  headers: PLAYER_HEADERS,
+});
 const verdicts = new Map<string, { at: number; verdict: EncryptionVerdict }>();
 
 /** Checks the playlist and, when it is a master playlist, its first variant. Never rejects. */

@@ -1,7 +1,7 @@
 /** Builds ffmpeg's input arguments for playlist channels, which it reads through the relay while that runs. */
 import { webSourceInputArgs } from '../../util/webSource.js';
 
-/** Returns the relay's address for a playlist, or null if ffmpeg has to read the playlist itself. */
+/** Returns the relay's address for a channel, or null if ffmpeg has to read the channel itself. */
 type RelayAddress = (url: string) => string | null;
 
 let relayAddress: RelayAddress = () => null;

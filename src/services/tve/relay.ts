@@ -11,7 +11,7 @@ import { setPlaylistRelay } from '../tuners/webInput.js';
 import type { RelayEntry } from './relay/entries.js';
 import { allEntries, clearHarvest, dropEntry, hasGoodHarvest, isPlaying } from './relay/entries.js';
 import { isPersisted, runningFreeze } from './relay/freezes.js';
-import { playlistAddress } from './relay/playlistChannels.js';
+import { relayAddress } from './relay/playlistChannels.js';
 import { answer } from './relay/serve.js';
 import type { RelayDeps } from './relay/state.js';
 import { relay } from './relay/state.js';
@@ -57,7 +57,7 @@ export async function startPlaylistRelay(): Promise<void> {
   carriesPlaylists = true;
   listening ??= listen();
   const base = await listening;
-  if (carriesPlaylists) setPlaylistRelay((url) => playlistAddress(base, url));
+  if (carriesPlaylists) setPlaylistRelay((url) => relayAddress(base, url));
 }
 
 export async function stopPlaylistRelay(): Promise<void> {

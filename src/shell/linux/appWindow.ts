@@ -12,7 +12,7 @@ import type { Browser } from './browser.js';
 import { escapeMarkup } from './markup.js';
 import { Page } from './page.js';
 import { PAGE_ORIGIN, readPageFile } from './pageFiles.js';
-import { findWindow, fixSize, makePopover, setMinSize } from './windowManager.js';
+import { findWindow, fixSize, makePopover, minimizeHidden, setMinSize } from './windowManager.js';
 
 const APPEAR_LIMIT_MS = 60_000; // the browser program starts again for it, which can take half a minute on a busy computer
 const LOAD_LIMIT_MS = 10_000;
@@ -54,6 +54,8 @@ class AppWindow implements ShellWindow {
   readonly page: Page;
   private readonly browser: Browser;
   private readonly ids: { targetId: unknown; windowId: unknown };
+  /** The window's number on the X11 display; null when the window manager doesn't know it. */
+  frame: number | null = null;
   private readonly closedListeners: (() => void)[] = [];
   private readonly blurListeners: (() => void)[] = [];
   private bridge: Bridge | null = null;
@@ -81,6 +83,17 @@ class AppWindow implements ShellWindow {
     }
     if (place) await this.move(place);
     if (this.visible) await this.focus();
+    if (!place) void this.returnToScreen().catch(() => {}); // a web page may not answer
+  }
+
+  /** Some desktops leave a window almost out of sight when the user takes away the screen that it was on. */
+  private async returnToScreen(): Promise<void> {
+    const { windowId } = this.ids;
+    const bounds = asRecord((await this.browser.send('Browser.getWindowBounds', { windowId })).bounds);
+    const size = { width: Number(bounds.width), height: Number(bounds.height) };
+    const middle = Number(bounds.left) + size.width / 2;
+    const free = await freeScreen(this.page);
+    if (middle < free.x || middle > free.x + free.width) await this.move(centered(size, free));
   }
 
   workArea(at?: Point): Promise<Rect> {
@@ -89,7 +102,9 @@ class AppWindow implements ShellWindow {
 
   async hide(): Promise<void> {
     this.visible = false;
-    await this.setBounds({ windowState: 'minimized' });
+    if (this.frame === null)
+      await this.close(); // Wayland never shows a minimized window again
+    else await minimizeHidden(this.frame);
   }
 
   isVisible(): boolean {
@@ -189,15 +204,13 @@ async function prepare(
   const { title, content, popover = false, resizable = true } = options;
   const { page } = window;
   const frame = await findWindow(pid, title, page.ended); // before the page loads and changes the title
+  window.frame = frame;
   if (popover && frame !== null) await makePopover(frame);
   const free = await freeScreen(page);
   const scale = await screenScale(page);
   const width = resizable ? Math.min(options.width, free.width - SCREEN_MARGIN.x) : options.width;
   const height = resizable ? Math.min(options.height, free.height - SCREEN_MARGIN.y) : options.height;
-  const { x, y } = options.position ?? {
-    x: Math.round(free.x + (free.width - width) / 2),
-    y: Math.round(free.y + (free.height - height) / 2),
-  };
+  const { x, y } = options.position ?? centered({ width, height }, free);
 
   // Lay out the page at its final size from the beginning, so that it can measure itself.
   const trueSize = { width, height, deviceScaleFactor: 0, mobile: false };
@@ -221,6 +234,12 @@ async function prepare(
   if (!resizable && !popover && frame !== null) await fixSize(frame, { width, height }, scale);
   if (options.minSize && frame !== null) await setMinSize(frame, options.minSize, scale);
   await window.focus();
+}
+
+function centered({ width, height }: { width: number; height: number }, free: Rect): Rect {
+  const x = Math.round(free.x + (free.width - width) / 2);
+  const y = Math.round(free.y + (free.height - height) / 2);
+  return { x, y, width, height };
 }
 
 /** Opens a window with an empty page. The page's unique address identifies the new window among all others. */

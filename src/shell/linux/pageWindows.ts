@@ -5,7 +5,7 @@ import type { JsonRecord } from '../../util/records.js';
 import { asRecord } from '../../util/records.js';
 import type { Browser } from './browser.js';
 import { Page } from './page.js';
-import { findWindow, hideFromTaskbar } from './windowManager.js';
+import { findWindow, hideFromTaskbar, minimizeHidden } from './windowManager.js';
 
 const CLOSE_TRIES = 50;
 const CLOSE_RETRY_MS = 100;
@@ -25,6 +25,7 @@ const openers = new Map<unknown, Set<string>>();
 export async function prepareWindows(browser: Browser): Promise<void> {
   let keeperWindow: unknown;
   let keeperAddress = '';
+  let keeperFrame: number | null = null;
   const tabs = new Set<string>();
 
   async function openKeeperWindow(): Promise<void> {
@@ -47,8 +48,8 @@ export async function prepareWindows(browser: Browser): Promise<void> {
         if (!browser.isOver) await openKeeperWindow(); // the user has closed it together with a tab
       })
       .catch(() => {});
-    const frame = await findWindow(browser.pid, KEEPER_TITLE, ended);
-    if (frame !== null) await hideFromTaskbar(frame);
+    keeperFrame = await findWindow(browser.pid, KEEPER_TITLE, ended);
+    if (keeperFrame !== null) await hideFromTaskbar(keeperFrame);
   }
 
   /** A window that a page opens without a size becomes a tab beside the hidden pages. Shows them while it is open. */
@@ -61,7 +62,9 @@ export async function prepareWindows(browser: Browser): Promise<void> {
     await setBounds(TAB_WINDOW);
     await new Page(browser, sessionId).ended;
     tabs.delete(targetId);
-    if (tabs.size === 0) await setBounds({ windowState: 'minimized' });
+    if (tabs.size > 0) return;
+    if (keeperFrame === null) await setBounds({ windowState: 'minimized' });
+    else await minimizeHidden(keeperFrame);
   }
 
   await openKeeperWindow();

@@ -15,7 +15,9 @@ const MANAGER_LIMIT_MS = 3000;
 const SCREEN_LIMIT_MS = 5000;
 const ANY_TYPE = 0;
 const WHOLE = 1000; // the most units to read of a property: more than any used here has
-const ADD = 1; // the code for switching a window state on
+const REMOVE = 0; // the codes for switching a window state off and on
+const ADD = 1;
+const MINIMIZED = 3;
 const FROM_APPLICATION = 1;
 const MIN_SIZE = 16; // the flag of WM_NORMAL_HINTS for its fields 5 and 6
 const MAX_SIZE = 32; // the same for its fields 7 and 8
@@ -77,13 +79,22 @@ export async function setMinSize(window: number, size: Size, scale: number): Pro
 export async function makePopover(window: number): Promise<void> {
   await onScreen(async (screen) => {
     await screen.removeFrame(window);
-    await screen.addState(window, 'ABOVE', 'STICKY');
-    await screen.addState(window, 'SKIP_TASKBAR', 'SKIP_PAGER');
+    await screen.changeState(window, ADD, 'ABOVE', 'STICKY');
+    await screen.changeState(window, ADD, 'SKIP_TASKBAR', 'SKIP_PAGER');
   });
 }
 
 export async function hideFromTaskbar(window: number): Promise<void> {
-  await onScreen((screen) => screen.addState(window, 'SKIP_TASKBAR', 'SKIP_PAGER'));
+  await onScreen((screen) => screen.changeState(window, ADD, 'SKIP_TASKBAR', 'SKIP_PAGER'));
+}
+
+/** Minimizes a window that the taskbar does not show. GNOME only minimizes windows that are in its taskbar. */
+export async function minimizeHidden(window: number): Promise<void> {
+  await onScreen(async (screen) => {
+    await screen.changeState(window, REMOVE, 'SKIP_TASKBAR', 'SKIP_PAGER');
+    await screen.tell(window, 'WM_CHANGE_STATE', [MINIMIZED]);
+    await screen.changeState(window, ADD, 'SKIP_TASKBAR', 'SKIP_PAGER');
+  });
 }
 
 /**
@@ -94,7 +105,7 @@ export async function joinWindows(outer: number, inner: number, top: number): Pr
   await onScreen(async (screen) => {
     await screen.removeFrame(inner);
     await screen.write(inner, 'WM_TRANSIENT_FOR', 'WINDOW', [outer]);
-    await screen.addState(inner, 'SKIP_TASKBAR', 'SKIP_PAGER');
+    await screen.changeState(inner, ADD, 'SKIP_TASKBAR', 'SKIP_PAGER');
   });
   const { client, screen } = await connect();
   const follow = async () => {
@@ -172,10 +183,19 @@ class Screen {
     this.client.ChangeProperty(0, window, await this.atom(property), await this.atom(type), 32, values);
   }
 
-  async addState(window: number, first: string, second: string): Promise<void> {
+  async changeState(
+    window: number,
+    change: typeof ADD | typeof REMOVE,
+    first: string,
+    second: string,
+  ): Promise<void> {
     const states = [await this.atom(`_NET_WM_STATE_${first}`), await this.atom(`_NET_WM_STATE_${second}`)];
-    const message = [ADD, ...states, FROM_APPLICATION];
-    this.client.SendClientMessage(this.root, window, await this.atom('_NET_WM_STATE'), 32, message);
+    await this.tell(window, '_NET_WM_STATE', [change, ...states, FROM_APPLICATION]);
+  }
+
+  /** Sends the window manager a message about a window. */
+  async tell(window: number, message: string, values: number[]): Promise<void> {
+    this.client.SendClientMessage(this.root, window, await this.atom(message), 32, values);
   }
 
   removeFrame(window: number): Promise<void> {

@@ -1,12 +1,13 @@
 /** Answers questions about running streams. Nothing here changes a stream or a tuner. */
 import { isAtsc3Channel } from '../../tuners/deviceClient.js';
+import type { TunerDemand } from '../../tuners/tunerUse.js';
 import { isSpeculative } from '../prewarm.js';
 import { rawSessionViewed } from '../rawPassthrough.js';
 import { countPlayableSegments, LIVE_READY_SEGMENTS } from './playlists.js';
 import type { QualityName } from './quality.js';
 import { currentStream, getPendingRetry, getRecentStartFailure } from './startFailures.js';
 import type { LiveStreamEntry, StereoReason } from './state.js';
-import { activeStreams, isBreakWatched, isWarm } from './state.js';
+import { activeStreams, demandOf, isBreakWatched, isWarm } from './state.js';
 import { isAwaited } from './streamConsumers.js';
 
 export interface LiveStreamHold {
@@ -52,6 +53,12 @@ export function isStartRetryPending(channel: string): boolean {
 export function isM3uStreamActive(channel: string): boolean {
   const entry = currentStream(channel);
   return entry?.consumesTuner === false;
+}
+
+/** Returns who wants the stream of a web address; undefined when no channel streams from it. */
+export function liveDemandFor(webUrl: string): TunerDemand | undefined {
+  const entry = [...activeStreams.values()].find((one) => one.webUrl === webUrl);
+  return entry && demandOf(entry);
 }
 
 /** Returns true when the stream was pre-warmed and no viewer has taken it over yet. */

@@ -262,6 +262,7 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
     lastProgressValue: -1,
     intentionalStop: false,
     consumesTuner: source.consumesTuner,
+    webUrl: source.consumesTuner ? null : source.url,
     viaRaw: input.viaRaw,
     tunerUse: null,
     releaseTuner: () => {},

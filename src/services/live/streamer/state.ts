@@ -65,6 +65,8 @@ export interface LiveStreamEntry {
 
   /** False for playlist and provider sources. */
   consumesTuner: boolean;
+  /** The address of a playlist or provider channel; null for an antenna channel. */
+  webUrl: string | null;
   /** True when the encoder reads the channel's raw session instead of a tuner. */
   viaRaw: boolean;
   /** The stream's own tuner; null when it reads a web address or the channel's raw session. */

@@ -3,8 +3,9 @@
  * playlist is for such a channel: it leads to the current stream when the tokens of the last one have expired.
  */
 import { createHash } from 'node:crypto';
+import type { ServerResponse } from 'node:http';
 import { SharedCookies } from '../../../shell/cookies.js';
-import { isPlaylistUrl } from '../../../util/webSource.js';
+import { isPlaylistUrl, PLAYER_HEADERS } from '../../../util/webSource.js';
 import type { HarvestResult, HarvestTarget } from '../harvestResult.js';
 import { failure } from '../harvestResult.js';
 import {
@@ -16,13 +17,14 @@ import {
 } from '../hlsPlaylist.js';
 import { playlistState } from '../streamLife.js';
 import { createUpstreamFetch, fetchText } from '../tveSession.js';
+import { carryStream } from './connections.js';
 import type { RelayEntry } from './entries.js';
 import { dropEntry, entryOf, isPlaying } from './entries.js';
 import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
 
-/** Some providers refuse programs that they do not know. This is how ffmpeg introduces itself. */
-const HEADERS = { 'user-agent': 'Lavf/59.27.100' };
+/** The name in the relay of a channel that has no playlist. */
+export const STREAM_FILE = 'stream.ts';
 /** The length of the longest address that ffmpeg accepts. */
 const MAX_ADDRESS_CHARS = 4000;
 const NOT_CARRIED = failure('no_stream', 'The address has no live stream that the relay can carry.');
@@ -42,12 +44,18 @@ export function depsOf({ address }: RelayEntry): RelayDeps | null {
   return address === null ? relay.deps : channels;
 }
 
-/** Returns the address of a playlist in the relay, or null if ffmpeg has to read it itself, such as a plain transport stream. */
-export function playlistAddress(base: string, url: string): string | null {
-  if (!isPlaylistUrl(url) || url.startsWith(base)) return null;
+/** Returns the channel's address in the relay, or null if ffmpeg has to read the channel without it. */
+export function relayAddress(base: string, url: string): string | null {
+  if (url.startsWith(base)) return null;
   const id = `playlist-${createHash('sha256').update(url).digest('hex').slice(0, 16)}`;
-  const address = `${base}/${id}/master.m3u8?${Buffer.from(url).toString('base64url')}`;
+  const file = isPlaylistUrl(url) ? 'master.m3u8' : STREAM_FILE;
+  const address = `${base}/${id}/${file}?${Buffer.from(url).toString('base64url')}`;
   return address.length > MAX_ADDRESS_CHARS ? null : address;
+}
+
+/** Sends a plain transport stream to an ffmpeg. */
+export function serveStream(reader: ServerResponse, query: string): void {
+  carryStream(channels.fetch, Buffer.from(query, 'base64url').toString(), reader);
 }
 
 /** Called when an ffmpeg begins to read a playlist. Unless another one reads it, its stream is found anew. */
@@ -58,12 +66,12 @@ export function openPlaylist(id: string, query: string): void {
 }
 
 async function findStream({ liveUrl }: HarvestTarget): Promise<HarvestResult> {
-  const { text, finalUrl } = await fetchText(channels.fetch, liveUrl, HEADERS);
+  const { text, finalUrl } = await fetchText(channels.fetch, liveUrl, PLAYER_HEADERS);
   let media = { status: 200, text };
   if (isMasterPlaylist(text)) {
     const best = pickVariant(parseMasterPlaylist(text, finalUrl).variants, Number.POSITIVE_INFINITY);
     if (best === null || (best.height ?? 0) > MAX_RECORD_HEIGHT) return NOT_CARRIED;
-    media = await fetchText(channels.fetch, best.uri, HEADERS);
+    media = await fetchText(channels.fetch, best.uri, PLAYER_HEADERS);
   }
   const encryption = classifyEncryption(`${text}\n${media.text}`);
   if (playlistState(media) !== 'live' || encryption === 'drm') return NOT_CARRIED;
@@ -73,7 +81,7 @@ async function findStream({ liveUrl }: HarvestTarget): Promise<HarvestResult> {
     masterUrl: finalUrl,
     masterBase: finalUrl,
     masterText: text,
-    headers: HEADERS,
+    headers: PLAYER_HEADERS,
     encryption,
   };
 }

@@ -15,7 +15,7 @@ import { entryOf, isPlaying } from './entries.js';
 import { harvestNetwork } from './harvests.js';
 import { readMedia } from './media.js';
 import { plainReader, staysEncrypted, withPlainSegments } from './plainSegments.js';
-import { depsOf, openPlaylist } from './playlistChannels.js';
+import { depsOf, openPlaylist, STREAM_FILE, serveStream } from './playlistChannels.js';
 import { prepareNetwork } from './prepare.js';
 import { followLoad } from './quality.js';
 import { renewAddress } from './renewal.js';
@@ -39,6 +39,7 @@ export async function answer(req: IncomingMessage, res: ServerResponse): Promise
   const [, root, secret = '', id = '', file, token] = path.split('/');
   if (root !== 'tve' || relay.secret === '' || !isSameSecret(secret, relay.secret)) return end(res, 404);
   if (tveNetworkIdOf(id) !== id) return end(res, 404);
+  if (file === STREAM_FILE) return serveStream(res, query);
   if (file === 'master.m3u8' && query !== '') openPlaylist(id, query);
   const entry = entryOf(id);
   const deps = depsOf(entry);

@@ -1,0 +1,36 @@
+/** Says who comes first when the provider of a playlist allows the household no further connection. */
+import { liveDemandFor } from '../../live/streamer.js';
+import { isInEndPadding } from '../../recording/nextStep.js';
+import type { ActiveRecording } from '../../recording/recorder.js';
+import { getActiveRecordings } from '../../recording/recorder.js';
+
+/** Why a channel is received. The higher number comes first. `PADDING` is that of a recording, before or after its programme. */
+export const UNWATCHED = 0;
+export const WATCHED = 1;
+export const PADDING = 2;
+export const PROGRAMME = 3;
+
+/** Returns the highest of the reasons for which the channel with this address is received. */
+export function importanceOf(url: string): number {
+  const recordings = recordingsOf(url);
+  if (recordings.length > 0) return recordings.every(isPadding) ? PADDING : PROGRAMME;
+  const demand = liveDemandFor(url); // undefined for a tile of the multiview
+  return demand === undefined || demand.by === 'viewer' ? WATCHED : UNWATCHED;
+}
+
+/** Ends the recordings of a channel as at their planned end, because only padding is left. */
+export function endPadding(url: string): void {
+  for (const recording of recordingsOf(url)) {
+    console.log(`[tve] "${recording.title}" is over — its end padding gives way to another programme`);
+    recording.end();
+  }
+}
+
+function recordingsOf(url: string): ActiveRecording[] {
+  return getActiveRecordings().filter(({ streamUrl }) => streamUrl === url);
+}
+
+function isPadding({ programme }: ActiveRecording): boolean {
+  const nowMs = Date.now();
+  return Date.parse(programme.schedule.startTime) > nowMs || isInEndPadding(programme, nowMs);
+}

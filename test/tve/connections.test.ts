@@ -1,0 +1,174 @@
+/** Tests how the relay shares the one connection that a playlist's provider allows the household. */
+import { execFileSync } from 'node:child_process';
+import type { Server, ServerResponse } from 'node:http';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { LiveStreamEntry } from '../../src/services/live/streamer/state.js';
+import { activeStreams } from '../../src/services/live/streamer/state.js';
+import { programmeOf } from '../../src/services/recording/programmes.js';
+import type { ActiveRecording } from '../../src/services/recording/recorder/state.js';
+import { activeRecordings } from '../../src/services/recording/recorder/state.js';
+import { normalizeSchedule } from '../../src/services/recording/schedule.js';
+import { webInputArgs } from '../../src/services/tuners/webInput.js';
+import { startPlaylistRelay, stopPlaylistRelay } from '../../src/services/tve/relay.js';
+
+/** Makes a short transport stream whose first packet id is `pid`. */
+function transportStream(pid: number): Buffer {
+  const output = `-c:v mpeg2video -t 0.2 -mpegts_start_pid ${pid} -f mpegts pipe:1`;
+  return execFileSync('ffmpeg', [
+    '-v',
+    'error',
+    '-f',
+    'lavfi',
+    '-i',
+    'testsrc2=s=64x64',
+    ...output.split(' '),
+  ]);
+}
+
+let provider: Server;
+const PROGRAMME = transportStream(256);
+const OTHER_PROGRAMME = transportStream(512);
+/** What the provider sends over and over. */
+let sending: Buffer;
+let base: string;
+/** What the provider does with a second connection. */
+let second: 'refuses' | 'accepts and closes the first' | 'accepts';
+/** The channels that the provider sends at the moment. */
+let sent: Map<string, ServerResponse>;
+let requests: string[];
+/** How long the provider counts a connection after its end. */
+let countedMs: number;
+
+beforeEach(async () => {
+  second = 'refuses';
+  sent = new Map();
+  requests = [];
+  countedMs = 0;
+  sending = PROGRAMME;
+  provider = createServer((req, res) => {
+    const channel = req.url?.slice(1) ?? '';
+    requests.push(channel);
+    if (channel === 'broken') return void res.writeHead(503).end();
+    const [first] = sent;
+    if (first && second === 'refuses') return void res.writeHead(403).end();
+    if (first && second === 'accepts and closes the first') first[1].destroy();
+    sent.set(channel, res.setHeader('accept-ranges', 'bytes')); // some providers say so, although nobody can jump in live TV
+    const timer = setInterval(() => res.write(sending), 20);
+    res.on('close', () => {
+      clearInterval(timer);
+      setTimeout(() => sent.get(channel) === res && sent.delete(channel), countedMs);
+    });
+  });
+  await new Promise<void>((resolve) => provider.listen(0, '127.0.0.1', resolve));
+  base = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
+  await startPlaylistRelay();
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  activeRecordings.clear();
+  activeStreams.clear();
+  await stopPlaylistRelay();
+  provider.closeAllConnections();
+  await new Promise((resolve) => provider.close(resolve));
+});
+
+/** Receives a channel like ffmpeg. `isOver` becomes true when the stream has ended. */
+async function receive(channel: string): Promise<{ status: number; isOver: boolean }> {
+  const { status, body } = await fetch(webInputArgs(`${base}/${channel}`).at(-1) ?? '');
+  const reader = { status, isOver: false };
+  const read = async () => {
+    for await (const _ of body ?? []);
+  };
+  read()
+    .catch(() => {})
+    .finally(() => {
+      reader.isOver = true;
+    });
+  return reader;
+}
+
+function watch(
+  channel: string,
+  warmSince: number | null = null,
+): Promise<{ status: number; isOver: boolean }> {
+  activeStreams.set(channel, { webUrl: `${base}/${channel}`, warmSince } as LiveStreamEntry);
+  return receive(channel);
+}
+
+function record(channel: string): Promise<{ status: number; isOver: boolean }> {
+  const streamUrl = `${base}/${channel}`;
+  const [start_time, end_time] = [-60_000, 3_600_000].map((ms) => new Date(Date.now() + ms).toISOString());
+  const schedule = normalizeSchedule({
+    id: channel,
+    source_type: 'm3u',
+    stream_url: streamUrl,
+    start_time,
+    end_time,
+  });
+  activeRecordings.add({ programme: programmeOf(schedule), streamUrl } as ActiveRecording);
+  return receive(channel);
+}
+
+/** Until the provider must have noticed that a connection has ended. The clock then stands still. */
+function passTime(): void {
+  vi.setSystemTime(Date.now() + 60_000);
+}
+
+test('whoever watches the channel that is being recorded shares its connection', async () => {
+  const recording = await record('one');
+  const viewer = await watch('one');
+  expect([recording, viewer]).toEqual([
+    { status: 200, isOver: false },
+    { status: 200, isOver: false },
+  ]);
+  expect(requests).toEqual(['one']);
+});
+
+test('when the provider refuses a second connection, a stream that nobody watches gives way to a viewer, and a viewer to a recording', async () => {
+  const left = await watch('one', Date.now());
+  const watched = await watch('two');
+  expect([left.isOver, watched]).toEqual([true, { status: 200, isOver: false }]);
+  passTime();
+  expect(await watch('three')).toMatchObject({ status: 403 });
+  expect(watched.isOver).toBe(false);
+  expect(await record('four')).toEqual({ status: 200, isOver: false });
+  expect(watched.isOver).toBe(true);
+  passTime();
+  expect(await watch('two')).toMatchObject({ status: 403 });
+  expect([...sent.keys()]).toEqual(['four']);
+});
+
+test('no viewer gives way to a recording whose own channel fails', async () => {
+  second = 'accepts';
+  const watched = await watch('one');
+  expect(await record('broken')).toMatchObject({ status: 503 });
+  expect([watched.isOver, requests]).toEqual([false, ['one', 'broken', 'one']]);
+});
+
+test('when the provider closes the connection of a recording for that of a viewer, the recording takes it back', async () => {
+  second = 'accepts and closes the first';
+  const recording = await record('one');
+  await watch('two');
+  await vi.waitFor(() => expect([...sent.keys()]).toEqual(['one']));
+  expect(await watch('two')).toMatchObject({ status: 429 });
+  expect(await watch('three')).toMatchObject({ status: 429 });
+  expect([recording.isOver, requests]).toEqual([false, ['one', 'two', 'one']]);
+});
+
+test('a stream that breaks off goes on for its readers, although the provider still counts its old connection for a moment', async () => {
+  const recording = await record('one');
+  passTime();
+  countedMs = 1500;
+  sent.get('one')?.destroy();
+  await vi.waitFor(() => expect(requests).toEqual(['one', 'one', 'one']));
+  await vi.waitFor(() => expect(sent.get('one')?.destroyed).toBe(false));
+  expect(recording.isOver).toBe(false);
+
+  // With other packet ids, ffmpeg must begin anew.
+  passTime();
+  sending = OTHER_PROGRAMME;
+  sent.get('one')?.destroy();
+  await vi.waitFor(() => expect(recording.isOver).toBe(true));
+});
