@@ -24,17 +24,20 @@ import { captureFileName } from './recordingName.js';
 import { PORTABLE_NAME_MAX_BYTES } from './saveFolder.js';
 
 const DRIVE_CHECK_MS = 10_000;
+/** Other computers see a new file on a server within this time. */
+const LOCKED_MS = 60_000;
 
 /**
- * The paths of captures that have not been reported yet, each with the file that reserves it among several computers, or null.
- * ffmpeg creates the capture's own file only when the first data has arrived.
+ * The paths of captures that have not been reported yet. ffmpeg creates its file only when the first data has
+ * arrived.
  */
-const claimed = new Map<string, string | null>();
+const claimed = new Set<string>();
+/** The files with which this computer has just reserved names in folders that other computers may use, too. */
+const locks = new Set<string>();
 
 /**
  * Returns a path in the folder that no file and no other recording has, and reserves it until
- * `releaseCapturePath`. A channel that needs no tuner may be recorded by several computers, which begin in the same second and can
- * have the same folder of a server: with `isShared`, the path is reserved for this one.
+ * `releaseCapturePath`. `isShared` is for a channel that several computers of the household may record at the same time.
  */
 export async function claimCapturePath(
   folder: string,
@@ -46,14 +49,27 @@ export async function claimCapturePath(
     const path = await pathOnDrive(dir, { ...parts, copy });
     // The reservations are checked last, because another capture may reserve the same path while the drive answers.
     if ((await exists(path)) || claimed.has(claimOf(path)) || isRecordedPath(path)) continue;
-    claimed.set(claimOf(path), null);
-    if (!isShared) return path;
-    const lock = join(dir, `.${basename(path)}.lock`);
-    const failure = await writeFile(lock, '', { flag: 'wx' }).then(() => null, errorCode);
-    if (failure === null) claimed.set(claimOf(path), lock);
-    if (failure !== 'EEXIST') return path;
-    claimed.delete(claimOf(path));
+    claimed.add(claimOf(path));
+    if (!isShared || (await lock(path))) return path;
+    releaseCapturePath(path);
   }
+}
+
+/**
+ * Returns false when another computer has just chosen the same path in a folder of a server. Both begin in the same second, and the
+ * later one would delete the other's file, which its ffmpeg does not overwrite.
+ */
+async function lock(path: string): Promise<boolean> {
+  const file = join(dirname(path), `.${basename(path)}.lock`);
+  if (locks.has(file)) return true; // the capture begins again after a failure
+  const failure = await writeFile(file, '', { flag: 'wx' }).then(() => null, errorCode);
+  if (failure === 'EEXIST') return false;
+  locks.add(file);
+  setTimeout(async () => {
+    await rm(file, { force: true }).catch(() => {});
+    locks.delete(file);
+  }, LOCKED_MS).unref();
+  return true;
 }
 
 /** Returns the path of a capture. If the drive refuses the name because it is too long, the path has a shorter one. */
@@ -77,9 +93,7 @@ function isRecordedPath(path: string): boolean {
 }
 
 export function releaseCapturePath(path: string): void {
-  const lock = claimed.get(claimOf(path)) ?? null;
   claimed.delete(claimOf(path));
-  if (lock !== null) void rm(lock, { force: true }).catch(() => {});
 }
 
 /**
