@@ -142,6 +142,28 @@ test('an ffmpeg that crashes is restarted for its viewers, and no other channel 
   expect((await segmentsOf('2.2')).first).toBe(before.first);
 });
 
+test('a viewer who is behind live keeps the pictures while the tuner box is off, and the channel continues when it is on again', async () => {
+  await live.startStream('2.2', ip, '480p', true, undefined, tuning);
+  await playable('2.2');
+  const before = await segmentsOf('2.2');
+  const watching = setInterval(
+    () => live.noteStreamConsumer('2.2', 'lan:10.0.0.9', { segment: 'stream0.ts' }),
+    500,
+  );
+  const encoders = new Set<unknown>();
+  await box.powerOff();
+  await vi.waitFor(
+    () => expect(encoders.add(activeStreams.get('2.2')?.process ?? null).size).toBeGreaterThan(3),
+    { timeout: 30_000, interval: 5 },
+  );
+  await box.powerOn();
+  await vi.waitFor(async () => expect((await segmentsOf('2.2')).next).toBeGreaterThan(before.next + 3), {
+    timeout: 30_000,
+  });
+  expect((await segmentsOf('2.2')).first).toBe(before.first);
+  clearInterval(watching);
+});
+
 test('a channel that is stopped and restarted repeatedly always plays, with increasing segment numbers', async () => {
   let last = 0;
   for (let round = 0; round < 4; round += 1) {

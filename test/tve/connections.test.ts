@@ -1,5 +1,4 @@
 /** Tests how the relay shares the one connection that a playlist's provider allows the household. */
-import { execFileSync } from 'node:child_process';
 import type { Server, ServerResponse } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -13,40 +12,18 @@ import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 import { webInputArgs } from '../../src/services/tuners/webInput.js';
 import { startPlaylistRelay, stopPlaylistRelay } from '../../src/services/tve/relay.js';
 
-/** Makes a short transport stream whose first packet id is `pid`. */
-function transportStream(pid: number): Buffer {
-  const output = `-c:v mpeg2video -t 0.2 -mpegts_start_pid ${pid} -f mpegts pipe:1`;
-  return execFileSync('ffmpeg', [
-    '-v',
-    'error',
-    '-f',
-    'lavfi',
-    '-i',
-    'testsrc2=s=64x64',
-    ...output.split(' '),
-  ]);
-}
-
 let provider: Server;
-const PROGRAMME = transportStream(256);
-const OTHER_PROGRAMME = transportStream(512);
-/** What the provider sends over and over. */
-let sending: Buffer;
 let base: string;
 /** What the provider does with a second connection. */
 let second: 'refuses' | 'accepts and closes the first' | 'accepts';
 /** The channels that the provider sends at the moment. */
 let sent: Map<string, ServerResponse>;
 let requests: string[];
-/** How long the provider counts a connection after its end. */
-let countedMs: number;
 
 beforeEach(async () => {
   second = 'refuses';
   sent = new Map();
   requests = [];
-  countedMs = 0;
-  sending = PROGRAMME;
   provider = createServer((req, res) => {
     const channel = req.url?.slice(1) ?? '';
     requests.push(channel);
@@ -55,10 +32,10 @@ beforeEach(async () => {
     if (first && second === 'refuses') return void res.writeHead(403).end();
     if (first && second === 'accepts and closes the first') first[1].destroy();
     sent.set(channel, res.setHeader('accept-ranges', 'bytes')); // some providers say so, although nobody can jump in live TV
-    const timer = setInterval(() => res.write(sending), 20);
+    const timer = setInterval(() => res.write('G'), 20);
     res.on('close', () => {
       clearInterval(timer);
-      setTimeout(() => sent.get(channel) === res && sent.delete(channel), countedMs);
+      if (sent.get(channel) === res) sent.delete(channel);
     });
   });
   await new Promise<void>((resolve) => provider.listen(0, '127.0.0.1', resolve));
@@ -147,28 +124,13 @@ test('no viewer gives way to a recording whose own channel fails', async () => {
   expect([watched.isOver, requests]).toEqual([false, ['one', 'broken', 'one']]);
 });
 
-test('when the provider closes the connection of a recording for that of a viewer, the recording takes it back', async () => {
+test('when the provider closes the connection of a recording for that of a viewer, the rest of the recording gets the connection for good', async () => {
   second = 'accepts and closes the first';
   const recording = await record('one');
-  await watch('two');
-  await vi.waitFor(() => expect([...sent.keys()]).toEqual(['one']));
-  expect(await watch('two')).toMatchObject({ status: 429 });
-  expect(await watch('three')).toMatchObject({ status: 429 });
-  expect([recording.isOver, requests]).toEqual([false, ['one', 'two', 'one']]);
-});
-
-test('a stream that breaks off goes on for its readers, although the provider still counts its old connection for a moment', async () => {
-  const recording = await record('one');
-  passTime();
-  countedMs = 1500;
-  sent.get('one')?.destroy();
-  await vi.waitFor(() => expect(requests).toEqual(['one', 'one', 'one']));
-  await vi.waitFor(() => expect(sent.get('one')?.destroyed).toBe(false));
-  expect(recording.isOver).toBe(false);
-
-  // With other packet ids, ffmpeg must begin anew.
-  passTime();
-  sending = OTHER_PROGRAMME;
-  sent.get('one')?.destroy();
+  const viewer = await watch('two');
   await vi.waitFor(() => expect(recording.isOver).toBe(true));
+  const rest = await record('one');
+  await vi.waitFor(() => expect(viewer.isOver).toBe(true));
+  expect(await watch('two')).toMatchObject({ status: 429 });
+  expect([rest.isOver, requests]).toEqual([false, ['one', 'two', 'one']]);
 });

@@ -6,7 +6,6 @@ import { DRIVE_ANSWER_LIMIT_MS } from '../../core/drives.js';
 import type { StreamPath } from '../../viewers/streamPath.js';
 import { HLS_SEGMENT_SEC } from './segmentCadence.js';
 import { currentStream } from './startFailures.js';
-import { activeStreams } from './state.js';
 
 /**
  * The viewers of one channel whose requests to stop look the same: at home the players at one address, and all players away
@@ -88,7 +87,7 @@ export function noteStreamConsumer(
   const seen = consumers.get(channel) ?? new Map<string, number>();
   consumers.set(channel, seen.set(key, now));
   for (const [other, at] of seen) if (!isFresh(at, now)) seen.delete(other);
-  if (segment !== undefined && activeStreams.has(channel)) noteFetch(partyFor(channel, key, now), now);
+  if (segment !== undefined && currentStream(channel)) noteFetch(partyFor(channel, key, now), now);
   if (consumers.size <= PRUNE_ABOVE_CHANNELS) return;
   for (const [name, keys] of consumers) {
     if (![...keys.values()].some((at) => isFresh(at, now))) consumers.delete(name);
@@ -140,6 +139,11 @@ export function whoRemains(channel: string, key?: string, now = Date.now()): Rem
   return found.find((one) => one === 'somebody') ?? found.find((one) => one === 'unclear') ?? 'nobody';
 }
 
+/** Returns whether somebody has just fetched a segment. While the channel brings no new ones, this viewer is behind live. */
+export function isBufferPlayed(channel: string, now = Date.now()): boolean {
+  return [...(parties.get(channel)?.values() ?? [])].some((party) => isFetching(party, now));
+}
+
 /** Call this when nobody remains. Players that were counted too often are forgotten, but not paused ones, which still poll. */
 export function forgetParty(channel: string, key: string): void {
   const party = parties.get(channel)?.get(partyOf(key));
@@ -168,8 +172,8 @@ function noteFetch(party: Party, now: number): void {
 }
 
 function remainingOf(channel: string, name: string, party: Party, now: number): Remaining {
-  const { viewers, waiting, startedAt, fetchedAt, stoppedAt } = party;
-  if (fetchedAt > stoppedAt + LATE_REQUESTS_MS && now - fetchedAt <= WATCHING_MS) return 'somebody';
+  const { viewers, waiting, startedAt, stoppedAt } = party;
+  if (isFetching(party, now)) return 'somebody';
   // While somebody waits, only the next moments show who has left: this one, whose connection then closes, or another one.
   if (viewers === 0 && waiting === 0) return 'nobody';
   // Whoever is left fetches the next segment soon. While the encoder is being replaced or waits for its drive, there is only
@@ -183,6 +187,10 @@ function remainingOf(channel: string, name: string, party: Party, now: number): 
   const seenBy = isInterrupted ? stoppedAt + POLL_MS : nextSegmentAt + LATE_REQUESTS_MS + FETCH_MS;
   if (now < seenBy) return 'unclear';
   return waiting > 0 ? 'somebody' : 'nobody';
+}
+
+function isFetching({ fetchedAt, stoppedAt }: Party, now: number): boolean {
+  return fetchedAt > stoppedAt + LATE_REQUESTS_MS && now - fetchedAt <= WATCHING_MS;
 }
 
 function countDeparture(party: Party, sign: 'stop' | 'close', now: number): void {

@@ -30,7 +30,7 @@ import { clearStartupWatchdog, stopStream } from './release.js';
 import { cancelRetry, getPendingRetry, recordStartFailure, scheduleRetry } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
 import { activeStreams, isWarm, whenEncodersClosed } from './state.js';
-import { whoRemains } from './streamConsumers.js';
+import { isBufferPlayed, whoRemains } from './streamConsumers.js';
 
 export interface LiveStart {
   channel: string;
@@ -66,6 +66,8 @@ const ABSOLUTE_STARTUP_CEILING_MS = 120_000;
 const PROGRESS_CHECK_INTERVAL_MS = 1000;
 /** ffmpeg reports progress at least with each segment, and gives up a silent source after 10 s. */
 const SILENT_SOURCE_MS = 5000;
+/** How long a channel that cannot be received waits for its next attempt while somebody still plays its buffer. */
+const BUFFERED_RETRY_MS = 5000;
 const STDERR_TAIL_LINES = 12;
 const STDERR_LOGGED_LINES = 5;
 /** While the signal is weak, an encoder reports many errors per second. They would soon replace the rest of the log. */
@@ -258,14 +260,14 @@ async function retryUnlessPublished(start: SupervisedStart, how: string): Promis
 /**
  * Keeps the segments of a stream that has broken off, for players that ask for the channel again. The encoder is also restarted
  * at once unless nobody is watching, because another channel could take the tuner before they ask. If the source had fallen
- * silent, that would be useless.
+ * silent, that only helps viewers who are behind live and still have something to watch.
  */
 function continueForViewers(start: SupervisedStart): void {
   const { channel, entry } = start;
   setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
   const wasReceiving = Date.now() - (entry.lastProgressAt ?? 0) < SILENT_SOURCE_MS;
-  if (entry.consumesTuner && wasReceiving && whoRemains(channel) !== 'nobody')
-    retryLater(start, 'restart for its viewers')();
+  const isMissed = isBufferPlayed(channel) || (wasReceiving && whoRemains(channel) !== 'nobody');
+  if (entry.consumesTuner && isMissed) retryLater(start, 'restart for its viewers')();
 }
 
 function onSpawnError(start: SupervisedStart, error: Error): void {
@@ -380,7 +382,12 @@ async function findFreeTuner(need: TunerNeed): Promise<'before' | 'now' | 'none'
   return before === 'tuner' ? 'before' : 'now';
 }
 
-function failForGood({ channel, entry }: SupervisedStart, how: string): void {
+function failForGood(start: SupervisedStart, how: string): void {
+  const { channel, entry } = start;
+  if (isBufferPlayed(channel)) {
+    setTimeout(retryLater(start, 'restart for a viewer who is behind live'), BUFFERED_RETRY_MS).unref();
+    return;
+  }
   const reason = `Channel ${channel} unavailable — ${how} before producing any output (no signal on mux?)`;
   console.error(`[streamer:${channel}] ${reason}`);
   recordStartFailure(channel, reason);

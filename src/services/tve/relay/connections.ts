@@ -16,12 +16,10 @@ interface Connection {
   readonly readers: Set<ServerResponse>;
   readonly end: AbortController;
   readonly begunAt: number;
-  /** The program map of its transport stream; null until it is known. */
-  programMap: string | null;
   /** When it was last requested, in epoch ms. */
   requestedAt: number;
-  /** `waiting`: the provider has refused it, and others give way. */
-  state: 'requested' | 'waiting' | 'open';
+  /** `waiting`: the provider has refused it so far, and others give way. */
+  state: 'requested' | 'waiting' | 'refused' | 'open';
 }
 
 /** What readers get that have not received anything yet. */
@@ -40,11 +38,11 @@ const NOTICED_MS = 5000;
 const COUNTED_MS = 20_000;
 /** Some providers accept every connection, and then close the oldest one within this time. */
 const REPLACED_MS = 5000;
-/** A stream that breaks off after this time is requested again. An earlier end would soon repeat itself. */
-const STABLE_MS = 10_000;
 /** The channel itself is missing. All other failures can mean that the provider allows no further connection. */
 const MISSING_STATUS = [404, 410];
-const REFUSED: Answer = { status: 429 };
+/** ffmpeg can answer with the password in the address, also where it must not be sent as it is. */
+const NEEDS_PASSWORD = 401;
+const TOO_MANY = 429;
 
 const connections = new Map<string, Connection>();
 /** When the last connection to each provider ended, in epoch ms. */
@@ -61,7 +59,6 @@ export function carryStream(fetch: UpstreamFetch, url: string, reader: ServerRes
     readers: new Set(),
     end: new AbortController(),
     begunAt: Date.now(),
-    programMap: null,
     requestedAt: 0,
     state: 'requested',
   };
@@ -77,41 +74,27 @@ export function carryStream(fetch: UpstreamFetch, url: string, reader: ServerRes
 
 async function receive(connection: Connection): Promise<void> {
   const { url, end } = connection;
-  let answer: Answer | null = null;
-  let isReplaced = false;
-  while (answer === null) {
-    // Some servers do not keep to the rules of HTTP, and only ffmpeg understands them.
-    answer = await receiveOnce(connection).catch(() => ({ status: 302, location: url }));
-    if (end.signal.aborted) return;
-    const newer = replacementOf(connection);
-    isReplaced = newer !== undefined && precedes(newer, connection);
-    if (isReplaced) answer = REFUSED;
-    if (answer === null) noteEnd(connection);
-  }
-  endReaders(connection, answer);
+  // Some servers do not keep to the rules of HTTP, and only ffmpeg understands them.
+  const answer = await receiveStream(connection).catch(() => ({ status: 302, location: url }));
+  if (end.signal.aborted) return;
+  const isReplaced = connection.state !== 'refused' && wasReplaced(connection);
+  endReaders(connection, isReplaced ? { status: TOO_MANY } : answer);
   close(connection);
   if (isReplaced) fullProviders.add(providerOf(connection));
 }
 
-/** Resolves when the provider has refused or ended the connection, with null if it must be opened again. */
-async function receiveOnce(connection: Connection): Promise<Answer | null> {
+/** Resolves when the provider has refused or ended the connection. */
+async function receiveStream(connection: Connection): Promise<Answer> {
   const response = await request(connection);
-  if (response === null) return REFUSED;
-  const { status, url, headers, body } = response;
-  if (status !== 200) {
-    body.destroy();
-    return { status };
+  if (response?.status !== 200) {
+    connection.state = 'refused';
+    response?.body.destroy();
+    if (response?.status === NEEDS_PASSWORD) return { status: 302, location: connection.url };
+    return { status: response?.status ?? TOO_MANY };
   }
   connection.state = 'open';
-  if (!(await passOn(response, connection))) return { status: 302, location: url };
-  const isEndless = headers['content-length'] === undefined && connection.programMap !== null;
-  return isEndless && mustReopen(connection) ? null : { status };
-}
-
-/** Returns true if the provider has only interrupted the stream, or has closed it for a less important one. */
-function mustReopen(connection: Connection): boolean {
-  const newer = replacementOf(connection);
-  return newer ? precedes(connection, newer) : Date.now() - connection.requestedAt > STABLE_MS;
+  const isStream = await passOn(response, connection.readers);
+  return isStream ? { status: 200 } : { status: 302, location: response.url };
 }
 
 function endReaders({ readers }: Connection, { status, ...headers }: Answer): void {
@@ -124,24 +107,17 @@ function endReaders({ readers }: Connection, { status, ...headers }: Answer): vo
 function close(connection: Connection): void {
   if (connections.get(connection.url) !== connection) return;
   connections.delete(connection.url);
-  if (connection.state === 'open') noteEnd(connection);
+  if (connection.state === 'open') {
+    lastEndedAt.set(providerOf(connection), Date.now());
+    fullProviders.delete(providerOf(connection));
+  }
   connection.end.abort();
 }
 
-function noteEnd(connection: Connection): void {
-  lastEndedAt.set(providerOf(connection), Date.now());
-  fullProviders.delete(providerOf(connection));
-}
-
-/**
- * Returns the provider's response, or null when a more important connection needs the only one that the provider allows. Tries
- * again when the stream has only been interrupted.
- */
+/** Returns the provider's response, or null when a more important connection needs the only one that the provider allows. */
 async function request(connection: Connection): Promise<UpstreamResponse | null> {
   const { url, fetch, end } = connection;
   const isRecorded = importanceOf(url) >= PADDING;
-  const isInterrupted = connection.state === 'open';
-  connection.state = 'requested';
   const lastAt = Date.now() + (isRecorded ? RECORDING_PATIENCE_MS : VIEWER_PATIENCE_MS) - REPEAT_MS;
   for (;;) {
     const others = othersOf(connection);
@@ -150,17 +126,10 @@ async function request(connection: Connection): Promise<UpstreamResponse | null>
     if (isFull || others.some((other) => other.state === 'waiting' && precedes(other, connection)))
       return null;
     connection.requestedAt = Date.now();
-    const isLast = Date.now() > lastAt || end.signal.aborted;
-    const response = await fetch(url, PLAYER_HEADERS, end.signal).catch((error: unknown) => {
-      if (isLast || !isInterrupted) throw error;
-      return null;
-    });
-    if (response !== null) {
-      const mayFollow = !isLast && mayBeFull(response) && ((await makeRoom(connection)) || isInterrupted);
-      if (!mayFollow) return response;
-      response.body.destroy();
-      connection.state = 'waiting';
-    }
+    const response = await fetch(url, PLAYER_HEADERS, end.signal);
+    if (!mayBeFull(response) || Date.now() > lastAt || !(await makeRoom(connection))) return response;
+    response.body.destroy();
+    connection.state = 'waiting';
     await delay(REPEAT_MS, undefined, { ref: false });
   }
 }
@@ -195,15 +164,15 @@ function giveWay(connection: Connection): void {
   console.log(
     '[tve] A playlist channel gives its connection to another one, because the provider allows no more',
   );
-  endReaders(connection, REFUSED);
+  endReaders(connection, { status: TOO_MANY });
   close(connection);
 }
 
-/** Returns the connection for which the provider has probably closed this one. */
-function replacementOf(connection: Connection): Connection | undefined {
-  return othersOf(connection).find(
-    ({ requestedAt }) => requestedAt > connection.requestedAt && Date.now() - requestedAt < REPLACED_MS,
-  );
+/** Returns true if the provider has probably closed the connection for a more important one. */
+function wasReplaced(connection: Connection): boolean {
+  const isNewer = ({ requestedAt }: Connection) =>
+    requestedAt > connection.requestedAt && Date.now() - requestedAt < REPLACED_MS;
+  return othersOf(connection).some((other) => isNewer(other) && precedes(other, connection));
 }
 
 function precedes(one: Connection, other: Connection): boolean {
