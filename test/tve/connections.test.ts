@@ -74,7 +74,7 @@ function watch(
   return receive(channel);
 }
 
-function record(channel: string): Promise<{ status: number; isOver: boolean }> {
+function record(channel: string, begunAtMs = 0): Promise<{ status: number; isOver: boolean }> {
   const streamUrl = `${base}/${channel}`;
   const [start_time, end_time] = [-60_000, 3_600_000].map((ms) => new Date(Date.now() + ms).toISOString());
   const schedule = normalizeSchedule({
@@ -84,7 +84,8 @@ function record(channel: string): Promise<{ status: number; isOver: boolean }> {
     start_time,
     end_time,
   });
-  activeRecordings.add({ programme: programmeOf(schedule), streamUrl } as ActiveRecording);
+  const programme = { ...programmeOf(schedule), attempts: [{ begunAtMs }] };
+  activeRecordings.add({ programme, streamUrl } as ActiveRecording);
   return receive(channel);
 }
 
@@ -133,4 +134,15 @@ test('when the provider closes the connection of a recording for that of a viewe
   await vi.waitFor(() => expect(viewer.isOver).toBe(true));
   expect(await watch('two')).toMatchObject({ status: 429 });
   expect([rest.isOver, requests]).toEqual([false, ['one', 'two', 'one']]);
+});
+
+test('when the provider closes the connection of a recording for that of another one, the one that began first gets it for good', async () => {
+  second = 'accepts and closes the first';
+  const first = await record('one', 1);
+  const other = await record('two', 2);
+  await vi.waitFor(() => expect(first.isOver).toBe(true));
+  const rest = await receive('one');
+  await vi.waitFor(() => expect(other.isOver).toBe(true));
+  expect(await receive('two')).toMatchObject({ status: 429 });
+  expect(rest.isOver).toBe(false);
 });

@@ -6,7 +6,7 @@ import type { ServerResponse } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
 import { PLAYER_HEADERS } from '../../../util/webSource.js';
 import type { UpstreamFetch, UpstreamResponse } from '../tveSession.js';
-import { endPadding, importanceOf, PADDING, UNWATCHED, WATCHED } from './precedence.js';
+import { endPadding, importanceOf, PADDING, precedes, UNWATCHED, WATCHED } from './precedence.js';
 import { passOn } from './sharedStream.js';
 
 interface Connection {
@@ -15,7 +15,6 @@ interface Connection {
   /** The responses to the agent's ffmpeg processes that receive the channel. */
   readonly readers: Set<ServerResponse>;
   readonly end: AbortController;
-  readonly begunAt: number;
   /** When it was last requested, in epoch ms. */
   requestedAt: number;
   /** `waiting`: the provider has refused it so far, and others give way. */
@@ -58,7 +57,6 @@ export function carryStream(fetch: UpstreamFetch, url: string, reader: ServerRes
     fetch,
     readers: new Set(),
     end: new AbortController(),
-    begunAt: Date.now(),
     requestedAt: 0,
     state: 'requested',
   };
@@ -122,8 +120,8 @@ async function request(connection: Connection): Promise<UpstreamResponse | null>
   for (;;) {
     const others = othersOf(connection);
     const isFull =
-      fullProviders.has(providerOf(connection)) && !others.some((other) => precedes(connection, other));
-    if (isFull || others.some((other) => other.state === 'waiting' && precedes(other, connection)))
+      fullProviders.has(providerOf(connection)) && !others.some((other) => precedes(url, other.url));
+    if (isFull || others.some((other) => other.state === 'waiting' && precedes(other.url, connection.url)))
       return null;
     connection.requestedAt = Date.now();
     const response = await fetch(url, PLAYER_HEADERS, end.signal);
@@ -140,13 +138,13 @@ function mayBeFull({ status }: UpstreamResponse): boolean {
 
 /** Makes others give way to a refused connection. Returns true if the provider may accept it in a moment. */
 async function makeRoom(connection: Connection): Promise<boolean> {
-  const { fetch, end } = connection;
+  const { url, fetch, end } = connection;
   const others = othersOf(connection)
-    .filter((other) => other.state === 'open' && precedes(connection, other))
+    .filter((other) => other.state === 'open' && importanceOf(other.url) < importanceOf(url))
     .sort((one, other) => importanceOf(one.url) - importanceOf(other.url));
   for (const other of others) if (importanceOf(other.url) === UNWATCHED) giveWay(other);
   const endedMs = Date.now() - (lastEndedAt.get(providerOf(connection)) ?? 0);
-  const next = others.find(({ url }) => importanceOf(url) >= WATCHED);
+  const next = others.find((other) => importanceOf(other.url) >= WATCHED);
   if (next === undefined || endedMs < NOTICED_MS) return endedMs < COUNTED_MS;
   // The channel itself may be at fault. A provider that allows no further connection also refuses the one that is being watched.
   const again = await fetch(next.url, PLAYER_HEADERS, end.signal);
@@ -172,14 +170,7 @@ function giveWay(connection: Connection): void {
 function wasReplaced(connection: Connection): boolean {
   const isNewer = ({ requestedAt }: Connection) =>
     requestedAt > connection.requestedAt && Date.now() - requestedAt < REPLACED_MS;
-  return othersOf(connection).some((other) => isNewer(other) && precedes(other, connection));
-}
-
-function precedes(one: Connection, other: Connection): boolean {
-  const [importance, others] = [importanceOf(one.url), importanceOf(other.url)];
-  return (
-    importance > others || (importance === others && importance >= PADDING && one.begunAt < other.begunAt)
-  );
+  return othersOf(connection).some((other) => isNewer(other) && precedes(other.url, connection.url));
 }
 
 /** Returns the other connections to the same provider. */
