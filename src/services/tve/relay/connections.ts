@@ -66,6 +66,7 @@ export function carryStream(fetch: UpstreamFetch, url: string, reader: ServerRes
     state: 'requested',
   };
   connection.readers.add(reader);
+  reader.on('error', () => {}); // data can arrive just after a reader has been ended
   reader.once('close', () => {
     connection.readers.delete(reader);
     if (connection.readers.size === 0) close(connection);
