@@ -217,9 +217,9 @@ export class Home {
     this.clock.endAgent();
     this.disk.forgetQuestions();
     this.network.forgetAll();
+    for (const process of this.#processes) process.removeAllListeners(); // before any of them ends
     for (const end of [...this.#feeds]) end();
     for (const process of this.#processes) {
-      process.removeAllListeners();
       if (process instanceof Feeder || process instanceof Composite) process.end(null, 'SIGPIPE');
       if (endsFfmpeg === 'SIGKILL') process.kill('SIGKILL');
       if (endsFfmpeg === 'power cut') process.end(255);
