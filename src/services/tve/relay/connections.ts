@@ -161,10 +161,7 @@ async function makeRoom(connection: Connection): Promise<boolean> {
 }
 
 function giveWay(connection: Connection): void {
-  if (importanceOf(connection.url) === PADDING) {
-    endPadding(connection.url);
-    return;
-  }
+  endPadding(connection.url);
   console.log(
     '[tve] A playlist channel gives its connection to another one, because the provider allows no more',
   );
