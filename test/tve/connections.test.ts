@@ -74,7 +74,12 @@ function watch(
   return receive(channel);
 }
 
-function record(channel: string, begunAtMs = 0): Promise<{ status: number; isOver: boolean }> {
+function record(
+  channel: string,
+  begunAtMs = 0,
+  endMs = Infinity,
+  end = () => {},
+): Promise<{ status: number; isOver: boolean }> {
   const streamUrl = `${base}/${channel}`;
   const [start_time, end_time] = [-60_000, 3_600_000].map((ms) => new Date(Date.now() + ms).toISOString());
   const schedule = normalizeSchedule({
@@ -84,8 +89,8 @@ function record(channel: string, begunAtMs = 0): Promise<{ status: number; isOve
     start_time,
     end_time,
   });
-  const programme = { ...programmeOf(schedule), attempts: [{ begunAtMs }] };
-  activeRecordings.add({ programme, streamUrl } as ActiveRecording);
+  const programme = { ...programmeOf(schedule), attempts: [{ begunAtMs, endMs }] };
+  activeRecordings.add({ programme, streamUrl, end } as ActiveRecording);
   return receive(channel);
 }
 
@@ -145,4 +150,12 @@ test('when the provider closes the connection of a recording for that of another
   await vi.waitFor(() => expect(other.isOver).toBe(true));
   expect(await receive('two')).toMatchObject({ status: 429 });
   expect(rest.isOver).toBe(false);
+});
+
+test('a recording whose programme is over ends as planned when the next programme needs its connection', async () => {
+  const end = vi.fn();
+  const padding = await record('one', 1, Date.now(), end);
+  passTime();
+  expect(await record('two', 2)).toMatchObject({ status: 200 });
+  expect([padding.isOver, end.mock.calls.length]).toEqual([true, 1]);
 });

@@ -37,6 +37,8 @@ const NOTICED_MS = 5000;
 const COUNTED_MS = 20_000;
 /** Some providers accept every connection, and then close the oldest one within this time. */
 const REPLACED_MS = 5000;
+/** Then a viewer may try again, because the closed connection may have broken off by itself. */
+const FULL_MS = 600_000;
 /** The channel itself is missing. All other failures can mean that the provider allows no further connection. */
 const MISSING_STATUS = [404, 410];
 /** ffmpeg can answer with the password in the address, also where it must not be sent as it is. */
@@ -46,8 +48,11 @@ const TOO_MANY = 429;
 const connections = new Map<string, Connection>();
 /** When the last connection to each provider ended, in epoch ms. */
 const lastEndedAt = new Map<string, number>();
-/** The providers that have closed a connection for a more important one. They would do so again the other way round. */
-const fullProviders = new Set<string>();
+/**
+ * The providers that have closed a connection for a more important one, and when, in epoch ms. They would do so again the other way
+ * round.
+ */
+const fullSince = new Map<string, number>();
 
 /** Sends the channel to one of the agent's ffmpeg processes, until one side ends the connection. */
 export function carryStream(fetch: UpstreamFetch, url: string, reader: ServerResponse): void {
@@ -61,6 +66,7 @@ export function carryStream(fetch: UpstreamFetch, url: string, reader: ServerRes
     state: 'requested',
   };
   connection.readers.add(reader);
+  reader.on('error', () => {}); // data can arrive just after a reader has been ended
   reader.once('close', () => {
     connection.readers.delete(reader);
     if (connection.readers.size === 0) close(connection);
@@ -78,7 +84,7 @@ async function receive(connection: Connection): Promise<void> {
   const isReplaced = connection.state !== 'refused' && wasReplaced(connection);
   endReaders(connection, isReplaced ? { status: TOO_MANY } : answer);
   close(connection);
-  if (isReplaced) fullProviders.add(providerOf(connection));
+  if (isReplaced) fullSince.set(providerOf(connection), Date.now());
 }
 
 /** Resolves when the provider has refused or ended the connection. */
@@ -107,7 +113,7 @@ function close(connection: Connection): void {
   connections.delete(connection.url);
   if (connection.state === 'open') {
     lastEndedAt.set(providerOf(connection), Date.now());
-    fullProviders.delete(providerOf(connection));
+    fullSince.delete(providerOf(connection));
   }
   connection.end.abort();
 }
@@ -119,8 +125,8 @@ async function request(connection: Connection): Promise<UpstreamResponse | null>
   const lastAt = Date.now() + (isRecorded ? RECORDING_PATIENCE_MS : VIEWER_PATIENCE_MS) - REPEAT_MS;
   for (;;) {
     const others = othersOf(connection);
-    const isFull =
-      fullProviders.has(providerOf(connection)) && !others.some((other) => precedes(url, other.url));
+    const fullMs = Date.now() - (fullSince.get(providerOf(connection)) ?? 0);
+    const isFull = fullMs < FULL_MS && !others.some((other) => precedes(url, other.url));
     if (isFull || others.some((other) => other.state === 'waiting' && precedes(other.url, connection.url)))
       return null;
     connection.requestedAt = Date.now();
@@ -155,10 +161,7 @@ async function makeRoom(connection: Connection): Promise<boolean> {
 }
 
 function giveWay(connection: Connection): void {
-  if (importanceOf(connection.url) === PADDING) {
-    endPadding(connection.url);
-    return;
-  }
+  endPadding(connection.url);
   console.log(
     '[tve] A playlist channel gives its connection to another one, because the provider allows no more',
   );

@@ -10,7 +10,7 @@ export const WATCHED = 1;
 export const PADDING = 2;
 export const PROGRAMME = 3;
 
-/** Returns true if the channel with the first address comes before the other one. Of two programmes, the one that was begun first does. */
+/** Returns true if the channel with the first address comes before the other one. Of two recordings, the one that began first does. */
 export function precedes(url: string, otherUrl: string): boolean {
   const [importance, other] = [importanceOf(url), importanceOf(otherUrl)];
   if (importance !== other || importance < PADDING) return importance > other;
@@ -25,9 +25,10 @@ export function importanceOf(url: string): number {
   return demand === undefined || demand.by === 'viewer' ? WATCHED : UNWATCHED;
 }
 
-/** Ends the recordings of a channel as at their planned end, because only padding is left. */
+/** Ends the recordings of a channel whose programme is over, as at their planned end. */
 export function endPadding(url: string): void {
   for (const recording of recordingsOf(url)) {
+    if (!isInEndPadding(recording.programme, Date.now())) continue;
     console.log(`[tve] "${recording.title}" is over — its end padding gives way to another programme`);
     recording.end();
   }
