@@ -360,6 +360,18 @@ test('the sweep deletes unfinished conversions, then the least recently watched 
   expect(left()).toEqual(['watched']);
 });
 
+test('the sweep keeps a film that is paused for an hour while another one is watched, however large both are', async () => {
+  process.env.HLS_CACHE_CAP_BYTES = '1';
+  const paused = await play('paused', film);
+  await whole(paused);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 61_000 });
+  await play('paused', film);
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await whole(await play('later', film));
+  await sweepCache();
+  expect(readdirSync(paused.cacheDir)).toContain('seg_00000.ts');
+});
+
 test('on startup, deletes conversions of an older cache format and keeps those of the current one', async () => {
   await whole(await play('kept', film));
   mkdirSync(join(root, 'of-the-first-version'));

@@ -190,6 +190,16 @@ test('finds a recording that the household has renamed together with its folder;
   expect(readdirSync(recordings)).toEqual(['Holidays', 'r-2.ts']);
 });
 
+test('a scan right after a recording was renamed keeps its item, although the recordings were listed a moment before', async () => {
+  const recordings = await useRecordingsFolder();
+  await importer.importRecording(recorded('News'));
+  const before = structuredClone(items());
+  await home.scan();
+  renameSync(join(recordings, 'News.ts'), join(recordings, 'Our favourite.ts'));
+  expect(await home.scan()).toMatchObject({ created: 0, removed: 0 });
+  expect(items()).toEqual(before);
+});
+
 test('a recording that was moved to a new drive, which rounds its time, still plays, but is not deleted, because it may be a copy', async () => {
   const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
   const { findRecording } = await import('../../src/services/library/importedRecordings.js');

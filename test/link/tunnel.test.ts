@@ -142,7 +142,7 @@ test.each([
   if (!isNew) {
     await replaceAfterSec(8, 30);
     vi.advanceTimersByTime(1_700_000);
-    expect(phase()).toBe('reconnecting');
+    expect([phase(), tunnel.isLeftToRecorder()]).toEqual(['reconnecting', true]); // the window says "Connected"
     vi.advanceTimersByTime(100_000);
     await replaceAfterSec(1, 30); // the other agent still needs the connection
     vi.advanceTimersByTime(1_800_000);

@@ -43,6 +43,18 @@ test('gives every capture a path that no file and no other capture uses, also th
   expect(new Set(atOnce).size).toBe(3);
 });
 
+test('two computers that record the same channel from the web into one folder choose different names', async () => {
+  const parts = { date: 'DAY', title: 'Web show', season: null, episode: null, episodeTitle: null };
+  vi.resetModules();
+  const other = await import('../../src/services/recording/captureFile.js');
+  const claims = [claimCapturePath(root, parts, true), other.claimCapturePath(root, parts, true)];
+  const [first = '', second = ''] = (await Promise.all(claims)).sort();
+  expect([second, first].map((path) => basename(path))).toEqual([
+    'DAY - Web show.ts',
+    'DAY - Web show (2).ts',
+  ]);
+});
+
 test('rejects ids that would lead out of the folder', () => {
   expect(['r-1', '../r-1', 'a/b', '..'].map((id) => flatLinkPathOf('/tv', id))).toEqual([
     '/tv/r-1.ts',

@@ -51,6 +51,7 @@ test('warns of nothing when another agent of the household records, also if this
   applyClaimResponse([{ hdhomerunId: home.box.deviceId, granted: false }], false);
   await home.box.powerOff();
   await check({});
+  await check({ source_type: 'playlist' });
   setCachedDevices([]);
   await check({});
   const { findProgramme } = await import('../../src/services/recording/programmes.js');

@@ -1,5 +1,4 @@
 /** Tests how the relay shares the one connection that a playlist's provider allows the household. */
-import { execFileSync } from 'node:child_process';
 import type { Server, ServerResponse } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -13,40 +12,18 @@ import { normalizeSchedule } from '../../src/services/recording/schedule.js';
 import { webInputArgs } from '../../src/services/tuners/webInput.js';
 import { startPlaylistRelay, stopPlaylistRelay } from '../../src/services/tve/relay.js';
 
-/** Makes a short transport stream whose first packet id is `pid`. */
-function transportStream(pid: number): Buffer {
-  const output = `-c:v mpeg2video -t 0.2 -mpegts_start_pid ${pid} -f mpegts pipe:1`;
-  return execFileSync('ffmpeg', [
-    '-v',
-    'error',
-    '-f',
-    'lavfi',
-    '-i',
-    'testsrc2=s=64x64',
-    ...output.split(' '),
-  ]);
-}
-
 let provider: Server;
-const PROGRAMME = transportStream(256);
-const OTHER_PROGRAMME = transportStream(512);
-/** What the provider sends over and over. */
-let sending: Buffer;
 let base: string;
 /** What the provider does with a second connection. */
 let second: 'refuses' | 'accepts and closes the first' | 'accepts';
 /** The channels that the provider sends at the moment. */
 let sent: Map<string, ServerResponse>;
 let requests: string[];
-/** How long the provider counts a connection after its end. */
-let countedMs: number;
 
 beforeEach(async () => {
   second = 'refuses';
   sent = new Map();
   requests = [];
-  countedMs = 0;
-  sending = PROGRAMME;
   provider = createServer((req, res) => {
     const channel = req.url?.slice(1) ?? '';
     requests.push(channel);
@@ -55,10 +32,10 @@ beforeEach(async () => {
     if (first && second === 'refuses') return void res.writeHead(403).end();
     if (first && second === 'accepts and closes the first') first[1].destroy();
     sent.set(channel, res.setHeader('accept-ranges', 'bytes')); // some providers say so, although nobody can jump in live TV
-    const timer = setInterval(() => res.write(sending), 20);
+    const timer = setInterval(() => res.write('G'), 20);
     res.on('close', () => {
       clearInterval(timer);
-      setTimeout(() => sent.get(channel) === res && sent.delete(channel), countedMs);
+      if (sent.get(channel) === res) sent.delete(channel);
     });
   });
   await new Promise<void>((resolve) => provider.listen(0, '127.0.0.1', resolve));
@@ -97,7 +74,12 @@ function watch(
   return receive(channel);
 }
 
-function record(channel: string): Promise<{ status: number; isOver: boolean }> {
+function record(
+  channel: string,
+  begunAtMs = 0,
+  endMs = Infinity,
+  end = () => {},
+): Promise<{ status: number; isOver: boolean }> {
   const streamUrl = `${base}/${channel}`;
   const [start_time, end_time] = [-60_000, 3_600_000].map((ms) => new Date(Date.now() + ms).toISOString());
   const schedule = normalizeSchedule({
@@ -107,7 +89,8 @@ function record(channel: string): Promise<{ status: number; isOver: boolean }> {
     start_time,
     end_time,
   });
-  activeRecordings.add({ programme: programmeOf(schedule), streamUrl } as ActiveRecording);
+  const programme = { ...programmeOf(schedule), attempts: [{ begunAtMs, endMs }] };
+  activeRecordings.add({ programme, streamUrl, end } as ActiveRecording);
   return receive(channel);
 }
 
@@ -147,28 +130,32 @@ test('no viewer gives way to a recording whose own channel fails', async () => {
   expect([watched.isOver, requests]).toEqual([false, ['one', 'broken', 'one']]);
 });
 
-test('when the provider closes the connection of a recording for that of a viewer, the recording takes it back', async () => {
+test('when the provider closes the connection of a recording for that of a viewer, the rest of the recording gets the connection for good', async () => {
   second = 'accepts and closes the first';
   const recording = await record('one');
-  await watch('two');
-  await vi.waitFor(() => expect([...sent.keys()]).toEqual(['one']));
+  const viewer = await watch('two');
+  await vi.waitFor(() => expect(recording.isOver).toBe(true));
+  const rest = await record('one');
+  await vi.waitFor(() => expect(viewer.isOver).toBe(true));
   expect(await watch('two')).toMatchObject({ status: 429 });
-  expect(await watch('three')).toMatchObject({ status: 429 });
-  expect([recording.isOver, requests]).toEqual([false, ['one', 'two', 'one']]);
+  expect([rest.isOver, requests]).toEqual([false, ['one', 'two', 'one']]);
 });
 
-test('a stream that breaks off goes on for its readers, although the provider still counts its old connection for a moment', async () => {
-  const recording = await record('one');
-  passTime();
-  countedMs = 1500;
-  sent.get('one')?.destroy();
-  await vi.waitFor(() => expect(requests).toEqual(['one', 'one', 'one']));
-  await vi.waitFor(() => expect(sent.get('one')?.destroyed).toBe(false));
-  expect(recording.isOver).toBe(false);
+test('when the provider closes the connection of a recording for that of another one, the one that began first gets it for good', async () => {
+  second = 'accepts and closes the first';
+  const first = await record('one', 1);
+  const other = await record('two', 2);
+  await vi.waitFor(() => expect(first.isOver).toBe(true));
+  const rest = await receive('one');
+  await vi.waitFor(() => expect(other.isOver).toBe(true));
+  expect(await receive('two')).toMatchObject({ status: 429 });
+  expect(rest.isOver).toBe(false);
+});
 
-  // With other packet ids, ffmpeg must begin anew.
+test('a recording whose programme is over ends as planned when the next programme needs its connection', async () => {
+  const end = vi.fn();
+  const padding = await record('one', 1, Date.now(), end);
   passTime();
-  sending = OTHER_PROGRAMME;
-  sent.get('one')?.destroy();
-  await vi.waitFor(() => expect(recording.isOver).toBe(true));
+  expect(await record('two', 2)).toMatchObject({ status: 200 });
+  expect([padding.isOver, end.mock.calls.length]).toEqual([true, 1]);
 });

@@ -18,7 +18,8 @@ export class OtherAgent {
   readonly #clock: Clock;
   readonly #backend: Backend;
   readonly #box: Box;
-  #recordings: { row: Row; connection: Connection }[] = [];
+  /** A channel from the web needs no connection to the tuner box. */
+  #recordings: { row: Row; connection: Connection | null }[] = [];
 
   constructor({ clock, backend, box, recorderConnections }: Surroundings) {
     this.#recorderConnections = recorderConnections;
@@ -37,7 +38,7 @@ export class OtherAgent {
     for (const { row, connection } of this.#recordings) {
       if (!crashes) this.#end(row);
       row.endedMs = this.#clock.now;
-      connection.close();
+      connection?.close();
     }
     if (crashes) this.#recordings = [];
   }
@@ -48,13 +49,15 @@ export class OtherAgent {
     for (const { row } of this.#recordings) if (now > row.programme.endMs) this.#end(row);
     for (const programme of this.#backend.pending()) {
       const isOn = programme.startMs <= now && now < programme.endMs;
+      // Both agents record a channel from the web. What disturbs this one need not disturb the other.
+      const isWeb = WEB_CHANNELS.includes(programme.channel);
       const isRecorded = this.#backend.rows.some(
-        (row) => row.programme === programme && row.status === 'recording',
+        (row) => row.programme === programme && row.status === 'recording' && !(isWeb && row.by === 'this'),
       );
-      if (!isOn || isRecorded || WEB_CHANNELS.includes(programme.channel)) continue;
-      const connection = this.#box.open(`/auto/v${programme.channel}`, () => {});
+      if (!isOn || isRecorded) continue;
+      const connection = isWeb ? null : this.#box.open(`/auto/v${programme.channel}`, () => {});
       if (typeof connection === 'string') continue;
-      this.#recorderConnections.push(connection);
+      if (connection !== null) this.#recorderConnections.push(connection);
       this.#recordings.push({ row: this.#backend.addRow(programme, 'another'), connection });
     }
     this.#clock.after(POLL_MS, () => this.#poll());
@@ -62,7 +65,7 @@ export class OtherAgent {
 
   #end(row: Row): void {
     const ended = this.#recordings.find((recording) => recording.row === row);
-    ended?.connection.close();
+    ended?.connection?.close();
     this.#recordings = this.#recordings.filter((recording) => recording !== ended);
     row.endedMs = this.#clock.now;
     if (row.status !== 'recording') return; // this agent has reported its end, because it took the row for its own

@@ -2,6 +2,7 @@
 import type { Fault } from '../evening.js';
 import { MIN } from '../evening.js';
 import type { Home } from '../home/home.js';
+import { WEB_CHANNELS } from '../home/webChannels.js';
 import { checkAlerts, checkConditions, checkWarnings } from './alerts.js';
 import type { watchChances } from './chances.js';
 import { LOOK_MS } from './chances.js';
@@ -71,7 +72,8 @@ function checkMinutes(home: Home, result: Result, moments: number[], complain: C
     const isUnasked =
       home.disk.isFar && home.had(fromMs - 20 * SEC, fromMs, 'agent off', 'asleep', 'signOut');
     const isOutage = home.had(fromMs - HEARTBEAT_MS, fromMs, 'backend');
-    if (isTold && byAnother.some(isIn(fromMs)) && !isOutage && !isUnasked)
+    const isWeb = WEB_CHANNELS.includes(result.programme.channel); // needs no tuner, so both agents record it
+    if (isTold && byAnother.some(isIn(fromMs)) && !isOutage && !isUnasked && !isWeb)
       complain('recorded by two agents', `from ${timeOf(fromMs)}`);
   }
 }

@@ -16,7 +16,7 @@ import { getGuidePushState } from '../guide/hdhrGuidePush.js';
 import { getRecentRecordings, SCAN_MAX_ENTRIES } from '../library/recentRecordings.js';
 import { backendBackoff } from '../link/backoff.js';
 import { getHeartbeatState, getLocalIp } from '../link/heartbeat.js';
-import { getTunnelState } from '../link/tunnel.js';
+import { getTunnelState, isLeftToRecorder } from '../link/tunnel.js';
 import {
   encoderLabel,
   encoderProbed,
@@ -220,8 +220,8 @@ function healthInput(
     heartbeatRunning: heartbeat.running,
     heartbeatLastOkAtMs: heartbeat.lastOkAt,
     awakeSinceMs: getBlindIntervals().at(-1)?.toMs ?? null,
-    // An agent on standby leaves the tunnel to the household's recorder, and stays connected through its heartbeats.
-    tunnelPhase: tunnel.phase === 'reconnecting' && standbyLabel() !== null ? 'connected' : tunnel.phase,
+    // An agent that leaves the tunnel to another one stays connected through its heartbeats.
+    tunnelPhase: tunnel.phase === 'reconnecting' && isLeftToRecorder() ? 'connected' : tunnel.phase,
     tunnelRetryInSec: tunnel.retryInSec,
     tunnelKeepsFailing: backendBackoff.keepsFailing(),
     deviceCount: getCachedDevices().length,

@@ -88,14 +88,14 @@ export async function findMovedRecording(path: string): Promise<string | null> {
 
 /**
  * Finds the imported recordings that the household has renamed or moved within the recordings folder, or together with that folder,
- * and notes where they are now. Never rejects.
+ * and notes where they are now. With `sharedForMs` 0, also those that were renamed a moment ago. Never rejects.
  */
-export async function followMovedRecordings(): Promise<void> {
+export async function followMovedRecordings(sharedForMs = LIST_SHARED_FOR_MS): Promise<void> {
   const folder = await realpath(resolveRecordingsDir()).catch(() => null);
   if (folder === null || !(await readImportedRecordings())) return;
   const versions = new Map<string, string>();
   const paths = new Map<string, string>();
-  for (const { path, sizeBytes, mtimeMs } of await sharedRecordings(folder, LIST_SHARED_FOR_MS)) {
+  for (const { path, sizeBytes, mtimeMs } of await sharedRecordings(folder, sharedForMs)) {
     const version = versionOf(sizeBytes, mtimeMs);
     versions.set(path, version);
     for (const trait of traitsOf(path, version)) paths.set(trait, path);

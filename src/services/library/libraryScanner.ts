@@ -144,7 +144,7 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
   };
   // Without their records, imported recordings could be added a second time.
   if (!(await readJournals())) throw new Error('the records of the recordings cannot be read');
-  await followMovedRecordings(); // so that they keep their items
+  await followMovedRecordings(0); // so that they keep their items
   const removed = await purgeNow(); // otherwise the scan would add them again
   const discovered = (await walkFolders(folders, buildImportedRealPathIndex(), account)).filter(
     ({ source_path }) => existing.has(source_path) || !removed.has(source_path),

@@ -242,11 +242,11 @@ function followContest({ acceptedAtMs }: TunnelLink, code: number): void {
 }
 
 /**
- * Returns true while this agent leaves the connection to the household's recorder, because it is on standby or away from home. The
- * backend keeps one connection per account, so a new one would end that of the recorder, and with it the streams of viewers away
- * from home.
+ * Returns true while this agent leaves the connection to the household's recorder, because it is on standby or away from home, or to
+ * the recorder of another home. The backend keeps one connection per account, so a new one would end that of the other agent, and
+ * with it the streams of viewers away from home.
  */
-function isLeftToRecorder(): boolean {
+export function isLeftToRecorder(): boolean {
   const givesWay =
     Math.abs(Date.now() - replacedAtMs) < GIVE_WAY_MS && (hasLostContest || isAwayFromTuners());
   // With several tuner devices, an agent that owns only one of the others is not on standby, but does not record either.

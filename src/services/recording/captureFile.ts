@@ -6,7 +6,17 @@ import { isInside } from '../../util/isInside.js';
 import { isSafeMediaId } from '../../util/mediaId.js';
 import { errorCode, errorText } from '../../util/records.js';
 import { checkVolumePresence } from '../core/driveState.js';
-import { exists, link as hardLink, ifThere, readlink, realpath, rm, stat, symlink } from '../core/drives.js';
+import {
+  exists,
+  link as hardLink,
+  ifThere,
+  readlink,
+  realpath,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from '../core/drives.js';
 import { listRecordingFiles } from '../core/recordingsOnDisk.js';
 import { allAttempts } from './programmes.js';
 import type { CaptureNameParts } from './recordingName.js';
@@ -14,26 +24,52 @@ import { captureFileName } from './recordingName.js';
 import { PORTABLE_NAME_MAX_BYTES } from './saveFolder.js';
 
 const DRIVE_CHECK_MS = 10_000;
+/** Other computers see a new file on a server within this time. */
+const LOCKED_MS = 60_000;
 
 /**
  * The paths of captures that have not been reported yet. ffmpeg creates its file only when the first data has
  * arrived.
  */
 const claimed = new Set<string>();
+/** The files with which this computer has just reserved names in folders that other computers may use, too. */
+const locks = new Set<string>();
 
 /**
  * Returns a path in the folder that no file and no other recording has, and reserves it until
- * `releaseCapturePath`.
+ * `releaseCapturePath`. `isShared` is for a channel that several computers of the household may record at the same time.
  */
-export async function claimCapturePath(folder: string, parts: CaptureNameParts): Promise<string> {
+export async function claimCapturePath(
+  folder: string,
+  parts: CaptureNameParts,
+  isShared = false,
+): Promise<string> {
   const dir = await realpath(folder); // two paths may lead to the same folder
   for (let copy = 1; ; copy += 1) {
     const path = await pathOnDrive(dir, { ...parts, copy });
     // The reservations are checked last, because another capture may reserve the same path while the drive answers.
     if ((await exists(path)) || claimed.has(claimOf(path)) || isRecordedPath(path)) continue;
     claimed.add(claimOf(path));
-    return path;
+    if (!isShared || (await lock(path))) return path;
+    releaseCapturePath(path);
   }
+}
+
+/**
+ * Returns false when another computer has just chosen the same path in a folder of a server. Both begin in the same second, and the
+ * later one would delete the other's file, which its ffmpeg does not overwrite.
+ */
+async function lock(path: string): Promise<boolean> {
+  const file = join(dirname(path), `.${basename(path)}.lock`);
+  if (locks.has(file)) return true; // the capture begins again after a failure
+  const failure = await writeFile(file, '', { flag: 'wx' }).then(() => null, errorCode);
+  if (failure === 'EEXIST') return false;
+  locks.add(file);
+  setTimeout(async () => {
+    await rm(file, { force: true }).catch(() => {});
+    locks.delete(file);
+  }, LOCKED_MS).unref();
+  return true;
 }
 
 /** Returns the path of a capture. If the drive refuses the name because it is too long, the path has a shorter one. */

@@ -164,10 +164,12 @@ export function noteList(
   forgetUseless();
 }
 
-/** Returns true when another agent of the household records the programme. */
+/**
+ * Returns true when another agent of the household records the programme. If that needs no tuner, this agent records it, too, but the
+ * household hears of problems only from the other one: perhaps only that one is signed in to the TV provider.
+ */
 export function isLeftToOtherAgent(schedule: Schedule): boolean {
-  if (!scheduleConsumesTuner(schedule)) return false;
-  const device = getPrimaryDevice();
+  const device = scheduleConsumesTuner(schedule) ? getPrimaryDevice() : null;
   // While this agent finds no device, another one may still record from it.
   return device === null ? standbyLabel() !== null : !mayRecordFrom(device.DeviceID).allowed;
 }
@@ -371,7 +373,8 @@ function parseRecords(content: unknown): Records {
   for (const programme of parsed) {
     const { endMs } = effectiveWindow(programme.schedule);
     const endedWhileOff = !isOn(programme) && blindDuring(endMs - LAST_MINUTE_MS, endMs) !== null;
-    const isLeftToAnother = programme.byAnother.some(({ toMs }) => toMs === null);
+    const isLeftToAnother =
+      scheduleConsumesTuner(programme.schedule) && programme.byAnother.some(({ toMs }) => toMs === null);
     if (!hasHistory(programme) && (endedWhileOff || isLeftToAnother)) programme.wish = 'cancelled';
   }
   return {

@@ -46,6 +46,8 @@ const IN_USE_MS = 10 * 60_000;
 const MAX_UNWATCHED = 3;
 /** A viewer who has stayed for this time may only have paused. */
 const WATCHED_AFTER_MS = 60_000;
+/** Long enough for a dinner or a nap. */
+const MAX_PAUSE_MS = 3 * 3_600_000;
 /** Players request something at least this often. Paused ones may not. */
 const PLAYER_SILENCE_MS = 90_000;
 
@@ -124,6 +126,12 @@ export function trackJob(rendition: Rendition, job: GenerationJob): void {
 /** Returns true for ten minutes after each request, because a paused player requests nothing. */
 export function isInUse(rendition: Rendition): boolean {
   return Date.now() - requestTimes(rendition).lastMs < IN_USE_MS;
+}
+
+/** Returns true for three hours after the last request of a viewer who has stayed for more than a minute. */
+export function mayBePaused(rendition: Rendition): boolean {
+  const { firstMs, lastMs } = requestTimes(rendition);
+  return lastMs - firstMs > WATCHED_AFTER_MS && Date.now() - lastMs < MAX_PAUSE_MS;
 }
 
 /**

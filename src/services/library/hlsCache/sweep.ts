@@ -18,6 +18,7 @@ import {
   isActiveRecording,
   isInUse,
   jobOf,
+  mayBePaused,
   VERSION_FILE,
 } from './renditions.js';
 
@@ -54,8 +55,8 @@ export function stopCacheSweeper(): void {
 }
 
 /**
- * Deletes incomplete renditions, and the least recently watched ones beyond the size limit. The most recently watched one
- * stays, however large it is, because its film may only be paused.
+ * Deletes incomplete renditions, and the least recently watched ones beyond the size limit. Those that may only be paused stay,
+ * however large they are. The most recently watched one also stays over night.
  */
 export async function sweepCache(): Promise<void> {
   const renditions = await listRenditions();
@@ -64,7 +65,8 @@ export async function sweepCache(): Promise<void> {
   renditions.sort((a, b) => a.lastUsedMs - b.lastUsedMs);
   for (const rendition of renditions) {
     const { kind, cacheId, dir, bytes } = rendition;
-    if (jobOf(rendition) || isInUse(rendition) || (kind === 'rec' && isActiveRecording(cacheId))) continue;
+    if (jobOf(rendition) || isInUse(rendition) || mayBePaused(rendition)) continue;
+    if (kind === 'rec' && isActiveRecording(cacheId)) continue;
     try {
       const isComplete = await exists(join(dir, COMPLETE_MARKER));
       if (isComplete && (total <= cap || rendition === renditions.at(-1))) continue;

@@ -225,5 +225,5 @@ async function chooseFile(programme: Programme, recordingsDir: string): Promise<
   }
   const date = new Date().toISOString().slice(0, 10);
   const episode = fileEpisodeParts(schedule, readStartOptions(startReply));
-  return claimCapturePath(dir, { date, title, ...episode });
+  return claimCapturePath(dir, { date, title, ...episode }, !scheduleConsumesTuner(schedule));
 }

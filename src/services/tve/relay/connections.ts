@@ -6,7 +6,7 @@ import type { ServerResponse } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
 import { PLAYER_HEADERS } from '../../../util/webSource.js';
 import type { UpstreamFetch, UpstreamResponse } from '../tveSession.js';
-import { endPadding, importanceOf, PADDING, UNWATCHED, WATCHED } from './precedence.js';
+import { endPadding, importanceOf, PADDING, precedes, UNWATCHED, WATCHED } from './precedence.js';
 import { passOn } from './sharedStream.js';
 
 interface Connection {
@@ -15,13 +15,10 @@ interface Connection {
   /** The responses to the agent's ffmpeg processes that receive the channel. */
   readonly readers: Set<ServerResponse>;
   readonly end: AbortController;
-  readonly begunAt: number;
-  /** The program map of its transport stream; null until it is known. */
-  programMap: string | null;
   /** When it was last requested, in epoch ms. */
   requestedAt: number;
-  /** `waiting`: the provider has refused it, and others give way. */
-  state: 'requested' | 'waiting' | 'open';
+  /** `waiting`: the provider has refused it so far, and others give way. */
+  state: 'requested' | 'waiting' | 'refused' | 'open';
 }
 
 /** What readers get that have not received anything yet. */
@@ -40,17 +37,22 @@ const NOTICED_MS = 5000;
 const COUNTED_MS = 20_000;
 /** Some providers accept every connection, and then close the oldest one within this time. */
 const REPLACED_MS = 5000;
-/** A stream that breaks off after this time is requested again. An earlier end would soon repeat itself. */
-const STABLE_MS = 10_000;
+/** Then a viewer may try again, because the closed connection may have broken off by itself. */
+const FULL_MS = 600_000;
 /** The channel itself is missing. All other failures can mean that the provider allows no further connection. */
 const MISSING_STATUS = [404, 410];
-const REFUSED: Answer = { status: 429 };
+/** ffmpeg can answer with the password in the address, also where it must not be sent as it is. */
+const NEEDS_PASSWORD = 401;
+const TOO_MANY = 429;
 
 const connections = new Map<string, Connection>();
 /** When the last connection to each provider ended, in epoch ms. */
 const lastEndedAt = new Map<string, number>();
-/** The providers that have closed a connection for a more important one. They would do so again the other way round. */
-const fullProviders = new Set<string>();
+/**
+ * The providers that have closed a connection for a more important one, and when, in epoch ms. They would do so again the other way
+ * round.
+ */
+const fullSince = new Map<string, number>();
 
 /** Sends the channel to one of the agent's ffmpeg processes, until one side ends the connection. */
 export function carryStream(fetch: UpstreamFetch, url: string, reader: ServerResponse): void {
@@ -60,12 +62,11 @@ export function carryStream(fetch: UpstreamFetch, url: string, reader: ServerRes
     fetch,
     readers: new Set(),
     end: new AbortController(),
-    begunAt: Date.now(),
-    programMap: null,
     requestedAt: 0,
     state: 'requested',
   };
   connection.readers.add(reader);
+  reader.on('error', () => {}); // data can arrive just after a reader has been ended
   reader.once('close', () => {
     connection.readers.delete(reader);
     if (connection.readers.size === 0) close(connection);
@@ -77,41 +78,27 @@ export function carryStream(fetch: UpstreamFetch, url: string, reader: ServerRes
 
 async function receive(connection: Connection): Promise<void> {
   const { url, end } = connection;
-  let answer: Answer | null = null;
-  let isReplaced = false;
-  while (answer === null) {
-    // Some servers do not keep to the rules of HTTP, and only ffmpeg understands them.
-    answer = await receiveOnce(connection).catch(() => ({ status: 302, location: url }));
-    if (end.signal.aborted) return;
-    const newer = replacementOf(connection);
-    isReplaced = newer !== undefined && precedes(newer, connection);
-    if (isReplaced) answer = REFUSED;
-    if (answer === null) noteEnd(connection);
-  }
-  endReaders(connection, answer);
+  // Some servers do not keep to the rules of HTTP, and only ffmpeg understands them.
+  const answer = await receiveStream(connection).catch(() => ({ status: 302, location: url }));
+  if (end.signal.aborted) return;
+  const isReplaced = connection.state !== 'refused' && wasReplaced(connection);
+  endReaders(connection, isReplaced ? { status: TOO_MANY } : answer);
   close(connection);
-  if (isReplaced) fullProviders.add(providerOf(connection));
+  if (isReplaced) fullSince.set(providerOf(connection), Date.now());
 }
 
-/** Resolves when the provider has refused or ended the connection, with null if it must be opened again. */
-async function receiveOnce(connection: Connection): Promise<Answer | null> {
+/** Resolves when the provider has refused or ended the connection. */
+async function receiveStream(connection: Connection): Promise<Answer> {
   const response = await request(connection);
-  if (response === null) return REFUSED;
-  const { status, url, headers, body } = response;
-  if (status !== 200) {
-    body.destroy();
-    return { status };
+  if (response?.status !== 200) {
+    connection.state = 'refused';
+    response?.body.destroy();
+    if (response?.status === NEEDS_PASSWORD) return { status: 302, location: connection.url };
+    return { status: response?.status ?? TOO_MANY };
   }
   connection.state = 'open';
-  if (!(await passOn(response, connection))) return { status: 302, location: url };
-  const isEndless = headers['content-length'] === undefined && connection.programMap !== null;
-  return isEndless && mustReopen(connection) ? null : { status };
-}
-
-/** Returns true if the provider has only interrupted the stream, or has closed it for a less important one. */
-function mustReopen(connection: Connection): boolean {
-  const newer = replacementOf(connection);
-  return newer ? precedes(connection, newer) : Date.now() - connection.requestedAt > STABLE_MS;
+  const isStream = await passOn(response, connection.readers);
+  return isStream ? { status: 200 } : { status: 302, location: response.url };
 }
 
 function endReaders({ readers }: Connection, { status, ...headers }: Answer): void {
@@ -124,43 +111,29 @@ function endReaders({ readers }: Connection, { status, ...headers }: Answer): vo
 function close(connection: Connection): void {
   if (connections.get(connection.url) !== connection) return;
   connections.delete(connection.url);
-  if (connection.state === 'open') noteEnd(connection);
+  if (connection.state === 'open') {
+    lastEndedAt.set(providerOf(connection), Date.now());
+    fullSince.delete(providerOf(connection));
+  }
   connection.end.abort();
 }
 
-function noteEnd(connection: Connection): void {
-  lastEndedAt.set(providerOf(connection), Date.now());
-  fullProviders.delete(providerOf(connection));
-}
-
-/**
- * Returns the provider's response, or null when a more important connection needs the only one that the provider allows. Tries
- * again when the stream has only been interrupted.
- */
+/** Returns the provider's response, or null when a more important connection needs the only one that the provider allows. */
 async function request(connection: Connection): Promise<UpstreamResponse | null> {
   const { url, fetch, end } = connection;
   const isRecorded = importanceOf(url) >= PADDING;
-  const isInterrupted = connection.state === 'open';
-  connection.state = 'requested';
   const lastAt = Date.now() + (isRecorded ? RECORDING_PATIENCE_MS : VIEWER_PATIENCE_MS) - REPEAT_MS;
   for (;;) {
     const others = othersOf(connection);
-    const isFull =
-      fullProviders.has(providerOf(connection)) && !others.some((other) => precedes(connection, other));
-    if (isFull || others.some((other) => other.state === 'waiting' && precedes(other, connection)))
+    const fullMs = Date.now() - (fullSince.get(providerOf(connection)) ?? 0);
+    const isFull = fullMs < FULL_MS && !others.some((other) => precedes(url, other.url));
+    if (isFull || others.some((other) => other.state === 'waiting' && precedes(other.url, connection.url)))
       return null;
     connection.requestedAt = Date.now();
-    const isLast = Date.now() > lastAt || end.signal.aborted;
-    const response = await fetch(url, PLAYER_HEADERS, end.signal).catch((error: unknown) => {
-      if (isLast || !isInterrupted) throw error;
-      return null;
-    });
-    if (response !== null) {
-      const mayFollow = !isLast && mayBeFull(response) && ((await makeRoom(connection)) || isInterrupted);
-      if (!mayFollow) return response;
-      response.body.destroy();
-      connection.state = 'waiting';
-    }
+    const response = await fetch(url, PLAYER_HEADERS, end.signal);
+    if (!mayBeFull(response) || Date.now() > lastAt || !(await makeRoom(connection))) return response;
+    response.body.destroy();
+    connection.state = 'waiting';
     await delay(REPEAT_MS, undefined, { ref: false });
   }
 }
@@ -171,13 +144,13 @@ function mayBeFull({ status }: UpstreamResponse): boolean {
 
 /** Makes others give way to a refused connection. Returns true if the provider may accept it in a moment. */
 async function makeRoom(connection: Connection): Promise<boolean> {
-  const { fetch, end } = connection;
+  const { url, fetch, end } = connection;
   const others = othersOf(connection)
-    .filter((other) => other.state === 'open' && precedes(connection, other))
+    .filter((other) => other.state === 'open' && importanceOf(other.url) < importanceOf(url))
     .sort((one, other) => importanceOf(one.url) - importanceOf(other.url));
   for (const other of others) if (importanceOf(other.url) === UNWATCHED) giveWay(other);
   const endedMs = Date.now() - (lastEndedAt.get(providerOf(connection)) ?? 0);
-  const next = others.find(({ url }) => importanceOf(url) >= WATCHED);
+  const next = others.find((other) => importanceOf(other.url) >= WATCHED);
   if (next === undefined || endedMs < NOTICED_MS) return endedMs < COUNTED_MS;
   // The channel itself may be at fault. A provider that allows no further connection also refuses the one that is being watched.
   const again = await fetch(next.url, PLAYER_HEADERS, end.signal);
@@ -188,29 +161,19 @@ async function makeRoom(connection: Connection): Promise<boolean> {
 }
 
 function giveWay(connection: Connection): void {
-  if (importanceOf(connection.url) === PADDING) {
-    endPadding(connection.url);
-    return;
-  }
+  endPadding(connection.url);
   console.log(
     '[tve] A playlist channel gives its connection to another one, because the provider allows no more',
   );
-  endReaders(connection, REFUSED);
+  endReaders(connection, { status: TOO_MANY });
   close(connection);
 }
 
-/** Returns the connection for which the provider has probably closed this one. */
-function replacementOf(connection: Connection): Connection | undefined {
-  return othersOf(connection).find(
-    ({ requestedAt }) => requestedAt > connection.requestedAt && Date.now() - requestedAt < REPLACED_MS,
-  );
-}
-
-function precedes(one: Connection, other: Connection): boolean {
-  const [importance, others] = [importanceOf(one.url), importanceOf(other.url)];
-  return (
-    importance > others || (importance === others && importance >= PADDING && one.begunAt < other.begunAt)
-  );
+/** Returns true if the provider has probably closed the connection for a more important one. */
+function wasReplaced(connection: Connection): boolean {
+  const isNewer = ({ requestedAt }: Connection) =>
+    requestedAt > connection.requestedAt && Date.now() - requestedAt < REPLACED_MS;
+  return othersOf(connection).some((other) => isNewer(other) && precedes(other.url, connection.url));
 }
 
 /** Returns the other connections to the same provider. */

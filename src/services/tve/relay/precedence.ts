@@ -10,6 +10,13 @@ export const WATCHED = 1;
 export const PADDING = 2;
 export const PROGRAMME = 3;
 
+/** Returns true if the channel with the first address comes before the other one. Of two recordings, the one that began first does. */
+export function precedes(url: string, otherUrl: string): boolean {
+  const [importance, other] = [importanceOf(url), importanceOf(otherUrl)];
+  if (importance !== other || importance < PADDING) return importance > other;
+  return recordedSince(url) < recordedSince(otherUrl);
+}
+
 /** Returns the highest of the reasons for which the channel with this address is received. */
 export function importanceOf(url: string): number {
   const recordings = recordingsOf(url);
@@ -18,12 +25,19 @@ export function importanceOf(url: string): number {
   return demand === undefined || demand.by === 'viewer' ? WATCHED : UNWATCHED;
 }
 
-/** Ends the recordings of a channel as at their planned end, because only padding is left. */
+/** Ends the recordings of a channel whose programme is over, as at their planned end. */
 export function endPadding(url: string): void {
   for (const recording of recordingsOf(url)) {
+    if (!isInEndPadding(recording.programme, Date.now())) continue;
     console.log(`[tve] "${recording.title}" is over — its end padding gives way to another programme`);
     recording.end();
   }
+}
+
+/** Returns when the first part of the recording began, in epoch ms: the provider may have interrupted it since. */
+function recordedSince(url: string): number {
+  const begun = recordingsOf(url).map(({ programme }) => programme.attempts[0]?.begunAtMs ?? Infinity);
+  return Math.min(...begun);
 }
 
 function recordingsOf(url: string): ActiveRecording[] {
