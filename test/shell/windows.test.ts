@@ -355,9 +355,11 @@ test.runIf(existsSync(GNOME))('hides a popover and shows it again on GNOME', asy
   });
   const { page } = window as unknown as { page: Page };
   const state = () => page.run('document.visibilityState');
-  await window.hide();
-  await vi.waitFor(async () => expect(await state()).toBe('hidden'), WAIT);
-  await window.show({ x: 300, y: 200, ...size });
-  await vi.waitFor(async () => expect(await state()).toBe('visible'), WAIT);
+  for (let i = 0; i < 2; i++) {
+    await window.hide();
+    await vi.waitFor(async () => expect(await state()).toBe('hidden'), WAIT);
+    await window.show({ x: 300, y: 200, ...size });
+    await vi.waitFor(async () => expect(await state()).toBe('visible'), WAIT);
+  }
   await window.close();
 });

@@ -1,6 +1,7 @@
 /** Opens windows that show one page, without the browser's tabs and address bar. */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { JsonRecord } from '../../util/records.js';
 import { asRecord } from '../../util/records.js';
 import { settledWithin } from '../../util/settledWithin.js';
 import { within } from '../../util/within.js';
@@ -12,7 +13,14 @@ import type { Browser } from './browser.js';
 import { escapeMarkup } from './markup.js';
 import { Page } from './page.js';
 import { PAGE_ORIGIN, readPageFile } from './pageFiles.js';
-import { findWindow, fixSize, makePopover, minimizeHidden, setMinSize } from './windowManager.js';
+import {
+  findWindow,
+  fixSize,
+  makePopover,
+  minimizeHidden,
+  restoreMinimized,
+  setMinSize,
+} from './windowManager.js';
 
 const APPEAR_LIMIT_MS = 60_000; // the browser program starts again for it, which can take half a minute on a busy computer
 const LOAD_LIMIT_MS = 10_000;
@@ -63,6 +71,7 @@ class AppWindow implements ShellWindow {
   private visible = true;
   /** Where the window was last asked to be. */
   private place: Rect | null = null;
+  private hiding: Promise<void> = Promise.resolve();
   /** When the window was last hidden and then shown, by `performance.now`. */
   private shownAt = 0;
 
@@ -79,7 +88,8 @@ class AppWindow implements ShellWindow {
     if (this.open && !this.visible) {
       this.visible = true;
       this.shownAt = performance.now();
-      await this.setBounds({ windowState: 'normal' });
+      await this.hiding;
+      if (this.frame !== null) await restoreMinimized(this.frame);
     }
     if (place) await this.move(place);
     if (this.visible) await this.focus();
@@ -88,8 +98,7 @@ class AppWindow implements ShellWindow {
 
   /** Some desktops leave a window almost out of sight when the user takes away the screen that it was on. */
   private async returnToScreen(): Promise<void> {
-    const { windowId } = this.ids;
-    const bounds = asRecord((await this.browser.send('Browser.getWindowBounds', { windowId })).bounds);
+    const bounds = await this.readBounds();
     const size = { width: Number(bounds.width), height: Number(bounds.height) };
     const middle = Number(bounds.left) + size.width / 2;
     const free = await freeScreen(this.page);
@@ -102,9 +111,23 @@ class AppWindow implements ShellWindow {
 
   async hide(): Promise<void> {
     this.visible = false;
-    if (this.frame === null)
-      await this.close(); // Wayland never shows a minimized window again
-    else await minimizeHidden(this.frame);
+    // Wayland never shows a minimized window again.
+    this.hiding = this.frame === null ? this.close() : this.minimize(this.frame);
+    await this.hiding;
+  }
+
+  /** Resolves when the window is minimized, so that the window manager gets a later request to show it afterwards. */
+  private async minimize(frame: number): Promise<void> {
+    await minimizeHidden(frame);
+    for (const end = Date.now() + MOVE_LIMIT_MS; Date.now() < end; await sleep(20)) {
+      if ((await this.readBounds()).windowState === 'minimized') return;
+    }
+  }
+
+  private async readBounds(): Promise<JsonRecord> {
+    const { windowId } = this.ids;
+    const answer = await this.browser.send('Browser.getWindowBounds', { windowId }).catch(() => null);
+    return asRecord(answer?.bounds);
   }
 
   isVisible(): boolean {
@@ -150,9 +173,7 @@ class AppWindow implements ShellWindow {
     const end = Date.now() + MOVE_LIMIT_MS;
     for (; this.visible && this.place === place && Date.now() < end; await sleep(20)) {
       await this.setBounds(wanted);
-      const { windowId } = this.ids;
-      const answer = await this.browser.send('Browser.getWindowBounds', { windowId }).catch(() => null);
-      const bounds = asRecord(answer?.bounds);
+      const bounds = await this.readBounds();
       const isThere = (side: string, value: number) => Math.abs(Number(bounds[side]) - value) <= ROUNDING;
       if (Object.entries(wanted).every(([side, value]) => isThere(side, value))) return;
     }

@@ -19,6 +19,7 @@ const REMOVE = 0; // the codes for switching a window state off and on
 const ADD = 1;
 const MINIMIZED = 3;
 const FROM_APPLICATION = 1;
+const FROM_USER = 2;
 const MIN_SIZE = 16; // the flag of WM_NORMAL_HINTS for its fields 5 and 6
 const MAX_SIZE = 32; // the same for its fields 7 and 8
 const STRUCTURE_EVENTS = 0x20000; // moved, resized, shown or hidden
@@ -95,6 +96,11 @@ export async function minimizeHidden(window: number): Promise<void> {
     await screen.tell(window, 'WM_CHANGE_STATE', [MINIMIZED]);
     await screen.changeState(window, ADD, 'SKIP_TASKBAR', 'SKIP_PAGER');
   });
+}
+
+/** Shows a minimized window again. A request of the browser is not enough for GNOME. */
+export async function restoreMinimized(window: number): Promise<void> {
+  await onScreen((screen) => screen.tell(window, '_NET_ACTIVE_WINDOW', [FROM_USER, 0, 0]));
 }
 
 /**
