@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { probeMedia } from '../../src/services/library/mediaProbe.js';
-import { buildAudioArgs, withAacLayout } from '../../src/services/media/audioArgs.js';
+import { buildAudioArgs, FILL_LOST_SOUND, withAacLayout } from '../../src/services/media/audioArgs.js';
 import { runMediaProcess } from '../../src/services/media/mediaProcess.js';
 
 afterEach(() => {
@@ -38,4 +38,13 @@ test.each([
   ]);
   expect(code).toBe(0);
   expect((await probeMedia(join(folder, 'stream1.ts'))).streams).toMatchObject([{ codec: 'aac', channels }]);
+});
+
+test('a time stamp of the sound that a weak signal has damaged adds no silence', async () => {
+  const damaged = "asetpts='PTS+if(between(T,1,1.01),30000/TB,0)'"; // more than eight hours ahead
+  const { output } = await runMediaProcess('ffmpeg', [
+    ...['-f', 'lavfi', '-i', 'sine=r=8000:d=2:samples_per_frame=80'],
+    ...['-af', `${damaged},${FILL_LOST_SOUND}`, '-f', 's16le', 'pipe:1'],
+  ]);
+  expect(output.length / 8000 / 2).toBeCloseTo(2, 0);
 });

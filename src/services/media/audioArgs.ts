@@ -5,11 +5,16 @@
 import { config } from '../../config.js';
 import { runMediaProcess } from './mediaProcess.js';
 
+/** Longer jumps of the sound's time, in seconds, come from a time stamp that a weak signal has damaged. */
+const LONGEST_SILENCE_SEC = 600;
+
 /**
  * Adds silence for the time of a lost reception. Without it, browsers stop for ever at a segment that has a picture but no sound.
  * In a download, and after `LOUDNORM_FILTER`, which does not keep gaps, the sound would be ahead of the picture.
+ *
+ * For a damaged time stamp, `aresample` would add up to 46 minutes. `asetpts` lets that sound follow the sound before it.
  */
-export const FILL_LOST_SOUND = 'aresample=async=1';
+export const FILL_LOST_SOUND = `asetpts='if(gt(abs(PTS-PREV_OUTPTS)*TB,${LONGEST_SILENCE_SEC}),PREV_OUTPTS+NB_SAMPLES,PTS)',aresample=async=1`;
 
 /**
  * Levels the loudness (EBU R128) in one pass. The filter changes the sample rate, so the output must set it

@@ -1,4 +1,5 @@
 /** Builds the command line of a feeder, the ffmpeg that turns a tile's channel into raw video and audio. */
+import { FILL_LOST_SOUND } from '../media/audioArgs.js';
 import { tunerInputArgs, tunerStreamUrl } from '../tuners/tunerUrl.js';
 import { webInputArgs } from '../tuners/webInput.js';
 import { ACH, AR, FPS_RATIONAL, TILE_H, TILE_W } from './tileFormat.js';
@@ -49,6 +50,6 @@ function videoOutput(filter: string): string[] {
  */
 function audioOutput(): string[] {
   const time = `asetpts=if(gt(STARTT\\,${LATEST_AUDIO_START_SEC})\\,PTS-STARTPTS\\,PTS)`;
-  const filter = `${time},aresample=async=1:first_pts=0`;
+  const filter = `${time},${FILL_LOST_SOUND}:first_pts=0`;
   return ['-map', '0:a:0', '-af', filter, '-ac', String(ACH), '-ar', String(AR), '-f', 's16le', AUDIO_PIPE];
 }

@@ -231,12 +231,18 @@ async function resume(programme: Programme): Promise<void> {
   startWaiting(); // another tuner may have become free in the meantime
 }
 
-/** Starts the recordings that wait for a tuner or for the tuner device, unless the rest of a programme needs it. */
+/**
+ * Starts the recordings that wait for a tuner, for the tuner device or for the provider of a playlist, unless the rest of a programme
+ * needs it.
+ */
 function startWaiting(): void {
   if (resuming.size > 0) return;
-  for (const programme of allProgrammes())
-    if (['NO_TUNER_AVAILABLE', 'DEVICE_UNREACHABLE'].includes(programme.problem ?? ''))
+  for (const programme of allProgrammes()) {
+    const { problem, schedule } = programme;
+    const isWaiting = ['NO_TUNER_AVAILABLE', 'DEVICE_UNREACHABLE'].includes(problem ?? '');
+    if (isWaiting || (problem === 'FFMPEG_FAILED' && !scheduleConsumesTuner(schedule)))
       void takeNextStep(programme);
+  }
 }
 
 /** Returns null when the backend does not answer, or when the list's account has signed out in the meantime. */

@@ -1,4 +1,5 @@
 /** Watches a tuner device that does not answer, because it may only have restarted and recordings wait for it. */
+import { awakeMs } from '../../core/sleepJournal.js';
 import { notifyDeviceUnreachable } from '../../notifications/raisers.js';
 import { acceptsStreams, getPrimaryDevice, getTunerStatuses } from '../../tuners/deviceClient.js';
 import { followPrimaryDevice, retryDiscoveryNow } from '../../tuners/discovery.js';
@@ -41,7 +42,11 @@ async function check(): Promise<void> {
       problem === 'DEVICE_UNREACHABLE' && effectiveWindow(schedule).effEndMs > Date.now(),
   );
   if (timer === null) return;
-  if (!isBack && isNeeded) return notifyDeviceUnreachable(true);
+  if (!isBack && isNeeded) {
+    // Right after a sleep, the device may only have been silent before it.
+    if (awakeMs() > CHECK_MS) notifyDeviceUnreachable(true);
+    return;
+  }
   stopWatchingDevice();
   startWaiting();
 }
