@@ -37,7 +37,7 @@ const NOTICED_MS = 5000;
 const COUNTED_MS = 20_000;
 /** Some providers accept every connection, and then close the oldest one within this time. */
 const REPLACED_MS = 5000;
-/** Then a viewer may try again, because the closed connection may have broken off by itself. */
+/** How long a provider counts as full. Not longer, because the connection that it closed may have broken off by itself. */
 const FULL_MS = 600_000;
 /** The channel itself is missing. All other failures can mean that the provider allows no further connection. */
 const MISSING_STATUS = [404, 410];
@@ -49,8 +49,8 @@ const connections = new Map<string, Connection>();
 /** When the last connection to each provider ended, in epoch ms. */
 const lastEndedAt = new Map<string, number>();
 /**
- * The providers that have closed a connection for a more important one, and when, in epoch ms. They would do so again the other way
- * round.
+ * When each provider last closed a connection because a more important one began, in epoch ms. It would also close that one if the
+ * other began again.
  */
 const fullSince = new Map<string, number>();
 
