@@ -83,7 +83,7 @@ export function checkAlerts(home: Home, result: Result, complain: Complain): voi
   // first minute after a start, the agent tells of nothing.
   const wasAway =
     home.had(endMs, endMs + 1.5 * MIN, 'agent off') ||
-    (home.had(endMs, endMs, 'asleep') && home.had(endMs, programme.latestMs, 'agent off'));
+    (home.had(endMs, endMs, 'asleep') && home.had(endMs, programme.latestMs + 2 * MIN, 'agent off'));
   const isDoubtful = files.length === 0 && wasAway && !home.backend.lists(programme);
   const isKnown = heardMs !== null && sentMs !== null && heardMs < endMs - MIN && !isDoubtful;
   const handOverMs = home.had(startMs, endMs, 'anotherRecorder') ? HAND_OVER_MS : 0;

@@ -61,7 +61,7 @@ export function newsOf(programme: Programme, facts: Facts): Loss | 'nothing' | '
   const isOn = isMoved || nowMs < effectiveWindow(schedule).endMs; // otherwise, only padding is recorded
   if (receivedUntilMs !== null && isOn && toldLoss !== null && toldLoss.kind !== 'cutShort') return 'nothing';
   if (isMoved || isGivenUp(programme) || isUnsettled(programme, isActive)) return 'asBefore';
-  const loss = lossOf(programme, nowMs, receivedUntilMs);
+  const loss = lossOf(programme, receivedUntilMs);
   const problem = problemOf(programme, facts);
   // Nothing new is told right after a start or a sleep. The clock may be hours ahead until it is set from the network, and a problem
   // may be over, which the next attempt shows.
@@ -88,17 +88,13 @@ export function alertFor({ savedSec, code }: Loss, { toldLoss }: Programme): Los
  * Returns what is lost of the programme if nothing more is recorded; null when hardly a minute is missing. What another agent of
  * the household could record is not lost. `receivedUntilMs` is for a recording that is running.
  */
-export function lossOf(
-  programme: Programme,
-  nowMs: number,
-  receivedUntilMs: number | null = null,
-): Loss | null {
+export function lossOf(programme: Programme, receivedUntilMs: number | null = null): Loss | null {
   const saved = savedParts(programme, receivedUntilMs);
   const due = { fromMs: dueSinceMs(programme, saved), toMs: effectiveWindow(programme.schedule).endMs };
   const unsaved = saved.reduce(without, [due]);
   const savedMs = lengthOf([due]) - lengthOf(unsaved);
   const missing = programme.byAnother
-    .map(({ fromMs, toMs }) => ({ fromMs, toMs: toMs ?? nowMs }))
+    .map(({ fromMs, toMs }) => ({ fromMs, toMs: toMs ?? Number.POSITIVE_INFINITY }))
     .reduce(without, savedMs > 0 ? unsaved : missingUntilStop(programme, unsaved));
   const costs = costsOf(programme, missing);
   const lostMs = [...costs.values()].reduce((sum, ms) => sum + ms, 0);
@@ -134,7 +130,7 @@ function explain(programme: Programme, facts: Facts, problem: string | null): Ob
   const before = obstacles.slice(0, -1);
   const fromMs = Math.max(startMs, last?.untilMs ?? 0);
   const toMs = Math.min(endMs, nowMs);
-  if (!(fromMs < toMs) || lossOf(programme, nowMs, receivedUntilMs) === null) return obstacles;
+  if (!(fromMs < toMs) || lossOf(programme, receivedUntilMs) === null) return obstacles;
   const whyAway = problem === 'AGENT_SHUTDOWN' ? null : facts.whyAway(fromMs, toMs);
   if (isActive && whyAway === null) {
     if (last === undefined || receivedUntilMs === null) return obstacles;

@@ -160,7 +160,7 @@ export function getMissedSchedules(sinceMs = MISSED_LOOKBACK_MS): MissedSchedule
   const after = Date.now() - sinceMs;
   return allProgrammes()
     .filter(({ isMissed }) => isMissed)
-    .map((programme) => ({ ...viewOf(programme), reasonCode: lossOf(programme, Date.now())?.code }))
+    .map((programme) => ({ ...viewOf(programme), reasonCode: lossOf(programme)?.code }))
     .filter(({ effEndMs }) => effEndMs > after)
     .sort((a, b) => b.effEndMs - a.effEndMs);
 }
