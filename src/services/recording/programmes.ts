@@ -178,7 +178,8 @@ export function isLeftToOtherAgent(schedule: Schedule): boolean {
  * Notes whether this agent or another one records the programme. A change in the last minute is ignored, because it comes too
  * late for the other agent to begin.
  */
-export function noteRecorder({ schedule, byAnother }: Programme): void {
+export function noteRecorder({ schedule, wish, byAnother }: Programme): void {
+  if (wish === 'stopped') return; // no agent records the rest
   const nowMs = Date.now();
   const isInTime = (ms: number) => ms < effectiveWindow(schedule).endMs - LAST_MINUTE_MS;
   const current = byAnother.find(({ toMs }) => toMs === null);
