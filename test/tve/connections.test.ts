@@ -130,7 +130,7 @@ test('no viewer gives way to a recording whose own channel fails', async () => {
   expect([watched.isOver, requests]).toEqual([false, ['one', 'broken', 'one']]);
 });
 
-test('when the provider closes the connection of a recording for that of a viewer, the rest of the recording gets the connection for good', async () => {
+test('a recording that loses its connection to a viewer takes it back, and keeps it', async () => {
   second = 'accepts and closes the first';
   const recording = await record('one');
   const viewer = await watch('two');
@@ -141,7 +141,7 @@ test('when the provider closes the connection of a recording for that of a viewe
   expect([rest.isOver, requests]).toEqual([false, ['one', 'two', 'one']]);
 });
 
-test('when the provider closes the connection of a recording for that of another one, the one that began first gets it for good', async () => {
+test('of two recordings that can only have one connection, the one that began first keeps it', async () => {
   second = 'accepts and closes the first';
   const first = await record('one', 1);
   const other = await record('two', 2);

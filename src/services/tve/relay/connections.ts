@@ -37,7 +37,7 @@ const NOTICED_MS = 5000;
 const COUNTED_MS = 20_000;
 /** Some providers accept every connection, and then close the oldest one within this time. */
 const REPLACED_MS = 5000;
-/** How long a provider counts as full. Not longer, because the connection that it closed may have broken off by itself. */
+/** How long a provider counts as full. This is only a guess: the connection that it closed may have broken off by itself. */
 const FULL_MS = 600_000;
 /** The channel itself is missing. All other failures can mean that the provider allows no further connection. */
 const MISSING_STATUS = [404, 410];
