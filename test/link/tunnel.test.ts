@@ -80,6 +80,7 @@ test.each([
   "an agent %s leaves the connection to the household's recorder until it is the recorder itself",
   async (_, others) => {
     const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
+    const { getHlsCachedPlaylistEnabled } = await import('../../src/services/core/hlsCachedPlaylist.js');
     const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
     setCachedDevices([{ DeviceID: 'box', ip: '127.0.0.9' }]);
     const claim = (granted: boolean) =>
@@ -95,6 +96,7 @@ test.each([
     await waits(30);
     vi.advanceTimersByTime(600_000);
     expect(phase()).toBe('reconnecting');
+    expect(getHlsCachedPlaylistEnabled()).toBe(true); // otherwise its films would not play
     claim(true);
     vi.advanceTimersByTime(30_000);
     await until(() => phase() === 'connected');

@@ -198,9 +198,11 @@ function serve(opened: WebSocket): void {
 }
 
 function followLoss(link: TunnelLink, code: number, reason: string): void {
-  forgetSocket();
+  socket = null;
   followContest(link, code);
   wasAccepted = link.acceptedAtMs !== null;
+  // Without the setting, no film would play on an agent that leaves the connection to another one for days.
+  if (!isLeftToRecorder()) setHlsCachedPlaylist(null);
   const tokenRejected = code === REJECTED_TOKEN_CODE;
   if (tokenRejected && reason === INVALID_CREDENTIAL_REASON) {
     console.warn(
