@@ -121,10 +121,18 @@ test('an agent away from home leaves the connection to the one that has replaced
 });
 
 test.each([
-  ['takes a new id if its home folder is a copy', 'elsewhere', true],
-  ['keeps its id in its own home folder, and leaves the connection to the other agent', undefined, false],
-])('an agent whose connection is replaced again and again %s', async (_, folder, isNew) => {
+  ['takes a new id if its home folder is a copy', 'elsewhere', true, true],
+  [
+    'keeps its id in its own home folder, and leaves the connection to the other agent',
+    undefined,
+    true,
+    false,
+  ],
+  ['leaves the connection to the other agent sooner if it has no tuner', undefined, false, false],
+])('an agent whose connection is replaced again and again %s', async (_, folder, hasTuner, isNew) => {
   const { changeUserConfig, getAgentId } = await import('../../src/services/core/userConfig.js');
+  const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+  setCachedDevices(hasTuner ? [{ DeviceID: 'box', ip: '127.0.0.9' }] : []);
   const before = getAgentId();
   if (folder !== undefined) changeUserConfig({ agentIdFolder: folder });
   const { sockets } = home.backend.tunnel;
@@ -139,7 +147,7 @@ test.each([
   };
   for (let count = 1; count <= 20; count += 1) await replaceAfterSec(8, 1);
   expect(getAgentId()).toBe(before);
-  for (let count = 1; count <= 20; count += 1) await replaceAfterSec(8, 1);
+  for (let count = 1; hasTuner && count <= 20; count += 1) await replaceAfterSec(8, 1);
   expect(getAgentId() !== before).toBe(isNew);
   if (!isNew) {
     await replaceAfterSec(8, 30);

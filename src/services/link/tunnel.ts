@@ -66,7 +66,7 @@ let dialledCredential: string | null = null;
 let contestedSinceMs: number | null = null;
 /** When a connection was last replaced soon after it was accepted. */
 let replacedAtMs = 0;
-/** True after this agent and another one, each with tuner devices of its own, have replaced each other's connections for too long. */
+/** True after this agent and one in another home have replaced each other's connections for too long. */
 let hasLostContest = false;
 /** True when the backend had accepted the last connection before it ended. The work that waits for a connection is then done. */
 let wasAccepted = false;
@@ -240,7 +240,9 @@ function followContest({ acceptedAtMs }: TunnelLink, code: number): void {
   // The credential was issued for the old id. The session continues without it.
   if (now - contestedSinceMs >= CONTEST_MS && replaceCopiedAgentId())
     forgetAgentCredential(dialledCredential);
-  if (now - contestedSinceMs >= LONG_CONTEST_MS) hasLostContest = true;
+  // An agent without a tuner gives way first, because viewers could only watch films through it.
+  const limitMs = getPrimaryDevice() === null ? CONTEST_MS : LONG_CONTEST_MS;
+  if (now - contestedSinceMs >= limitMs) hasLostContest = true;
 }
 
 /**
