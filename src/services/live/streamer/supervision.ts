@@ -68,6 +68,8 @@ const PROGRESS_CHECK_INTERVAL_MS = 1000;
 const SILENT_SOURCE_MS = 5000;
 /** How long a channel that cannot be received waits for its next attempt while somebody still plays its buffer. */
 const BUFFERED_RETRY_MS = 5000;
+/** A provider that ends its stream sooner has sent a short film, for example one that says that the account has expired. */
+const SHORT_FILM_MS = 10_000;
 const STDERR_TAIL_LINES = 12;
 const STDERR_LOGGED_LINES = 5;
 /** While the signal is weak, an encoder reports many errors per second. They would soon replace the rest of the log. */
@@ -267,7 +269,8 @@ function continueForViewers(start: SupervisedStart): void {
   setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
   const wasReceiving = Date.now() - (entry.lastProgressAt ?? 0) < SILENT_SOURCE_MS;
   const isMissed = isBufferPlayed(channel) || (wasReceiving && whoRemains(channel) !== 'nobody');
-  if (entry.consumesTuner && isMissed) retryLater(start, 'restart for its viewers')();
+  const isChannel = entry.consumesTuner || Date.now() - entry.createdAt > SHORT_FILM_MS;
+  if (isMissed && isChannel) retryLater(start, 'restart for its viewers')();
 }
 
 function onSpawnError(start: SupervisedStart, error: Error): void {
