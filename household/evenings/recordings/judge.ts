@@ -68,9 +68,10 @@ function checkMinutes(home: Home, result: Result, moments: number[], complain: C
         one.fromMs <= fromMs - HEARTBEAT_MS &&
         one.toMs >= fromMs + HEARTBEAT_MS,
     );
-    // After a start, the agent waits 3 s for the claims, and a slow drive can delay its question.
+    // After a start, the agent waits 3 s for the claims. A slow drive or a silent tuner box can delay its question.
     const isUnasked =
-      home.disk.isFar && home.had(fromMs - 20 * SEC, fromMs, 'agent off', 'asleep', 'signOut');
+      home.had(fromMs - 20 * SEC, fromMs, 'agent off', 'asleep', 'signOut') &&
+      (home.disk.isFar || home.had(fromMs - 20 * SEC, fromMs, 'mute'));
     const isOutage = home.had(fromMs - HEARTBEAT_MS, fromMs, 'backend');
     const isWeb = WEB_CHANNELS.includes(result.programme.channel); // needs no tuner, so both agents record it
     if (isTold && byAnother.some(isIn(fromMs)) && !isOutage && !isUnasked && !isWeb)

@@ -45,6 +45,8 @@ const lastStandbyLabel = createStateFile<string | null>({
 });
 /** When the last finished heartbeat was sent, even if the backend did not answer it. */
 let askedAtMs = 0;
+/** When the last heartbeat was sent that was answered with a device for this agent. */
+let grantedAtMs = 0;
 let askBackend = async (): Promise<void> => {};
 let answer: Promise<void> | null = null;
 
@@ -69,6 +71,7 @@ export function applyClaimResponse(
   for (const claim of deviceClaims.map(parseClaim))
     if (claim.hdhomerunId !== '') byDevice.set(claim.hdhomerunId, claim);
   claims = [...byDevice.values()];
+  if (ownedDeviceIds().length > 0) grantedAtMs = sentAtMs;
   standby = standbyFlag === true || (claims.length > 0 && !claims.some((claim) => claim.granted));
   if (claims.length > 0 && standbyLabel() !== lastStandbyLabel.load()) lastStandbyLabel.save(standbyLabel());
   if (summary() === before) return false;
@@ -115,6 +118,11 @@ export function standbyLabel(): string | null {
   }
   const denied = claims.find((claim) => !claim.granted);
   return `Standby — ${(denied && ownerOf(denied)) ?? 'another agent'} is the recorder`;
+}
+
+/** Returns when the backend was last asked and let this agent record from a device; 0 if it never did. */
+export function lastGrantedMs(): number {
+  return grantedAtMs;
 }
 
 /** Returns the devices from which this agent records. */

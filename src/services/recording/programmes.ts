@@ -11,7 +11,7 @@ import { awakeMs, blindDuring, getBlindIntervals, lastAwaySinceMs } from '../cor
 import type { LossAlert } from '../notifications/raisers.js';
 import { isLossTold, withdrawLoss } from '../notifications/raisers.js';
 import { getPrimaryDevice } from '../tuners/deviceClient.js';
-import { mayRecordFrom, standbyLabel } from './deviceClaim.js';
+import { lastGrantedMs, mayRecordFrom, standbyLabel } from './deviceClaim.js';
 import type { Attempt, Obstacle, Programme } from './nextStep.js';
 import { attemptWithoutFile, hasSaved, isAnotherProgramme, isLeftOut, isWanted } from './nextStep.js';
 import type { Schedule } from './schedule.js';
@@ -186,8 +186,9 @@ export function noteRecorder({ schedule, wish, byAnother }: Programme): void {
   if (!isLeftToOtherAgent(schedule)) {
     if (current && isInTime(nowMs)) current.toMs = nowMs;
   } else if (!current) {
-    // The other agent may have begun as soon as this one was off or asleep.
-    const fromMs = awakeMs() < CLAIMS_HEARD_MS ? Math.min(lastAwaySinceMs(), nowMs) : nowMs;
+    // The other agent may have begun as soon as this one was off or asleep, unless the backend has let this one record since.
+    const sinceMs = Math.max(lastAwaySinceMs(), lastGrantedMs());
+    const fromMs = awakeMs() < CLAIMS_HEARD_MS ? Math.min(sinceMs, nowMs) : nowMs;
     if (isInTime(fromMs)) byAnother.push({ fromMs, toMs: null });
   }
 }
