@@ -147,15 +147,15 @@ test.each([
   ['is over when it ends after seconds, like a film about an expired account', Infinity, false],
 ])('the stream of a playlist channel %s', async (_what, createdAt, continues) => {
   const url = `http://${ip}:5004/auto/v2.2`;
-  const source = { channelNumber: '900', sourceType: 'm3u', url, consumesTuner: false, drm: false };
-  await live.startStream('900', '', '480p', true, source, tuning);
-  const stream = activeStreams.get('900') ?? expect.fail();
+  const source = { channelNumber: '800', sourceType: 'm3u', url, consumesTuner: false, drm: false };
+  await live.startStream('800', '', '480p', true, source, tuning);
+  const stream = activeStreams.get('800') ?? expect.fail();
   await vi.waitFor(() => expect(stream.startupWatchdog).toBeNull(), { timeout: 30_000 });
-  live.noteStreamConsumer('900', 'lan:10.0.0.9', { segment: 'stream0.ts' });
+  live.noteStreamConsumer('800', 'lan:10.0.0.9', { segment: 'stream0.ts' });
   stream.createdAt = createdAt;
   stream.process.kill('SIGINT');
   await once(stream.process, 'close');
-  expect(live.isStreamActive('900') || live.isStartRetryPending('900')).toBe(continues);
+  expect(live.isStreamActive('800') || live.isStartRetryPending('800')).toBe(continues);
 });
 
 test('a viewer who is behind live keeps the pictures while the tuner box is off, and the channel continues when it is on again', async () => {
