@@ -25,6 +25,7 @@ import {
   loadImportedRecordings,
   readImportedRecordings,
   saveImportRecord,
+  storeNames,
 } from './importedRecordings.js';
 import { resolveAgentId } from './libraryFolders.js';
 import { registerLocalItem } from './libraryMaps.js';
@@ -182,6 +183,7 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
   }
   const result = settleImport(context, file, item.duration_seconds, asRecord(reply));
   forgetImport(recordingId);
+  void storeNames();
   return result;
 }
 
