@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { TunerBox } from '../../household/tuner/box.js';
 import { startTunerBox } from '../../household/tuner/box.js';
 import { loadProgramme } from '../../household/tuner/programmes.js';
+import { crc32Mpeg2 } from '../../src/services/guide/psipParser.js';
 import { probeArgs } from '../../src/services/live/probeCache.js';
 import { buildLadderArgs, buildSingleArgs } from '../../src/services/live/streamer/encoderArgs.js';
 import { readSegmentList } from '../../src/services/live/streamer/playlists.js';
@@ -115,6 +116,24 @@ test('closed captions stay readable when a station sends a film at 24 pictures a
   const output = { quality: 'auto', probe: 'long', cadence, windowSec: 600, playlist } as const;
   await run(resolveFfmpegBin(), buildSingleArgs({ ...encode('2.2'), streamUrl, hw: null, ...output }));
   expect(await captionsOf(join(folder, 'film7.ts'))).toMatch(/\bHELLO *(<|$)/m); // and not "HELLO O"
+});
+
+test('a channel with teletext plays', async () => {
+  const [streamUrl, playlist] = [join(folder, 'teletext.ts'), join(folder, 'teletext.m3u8')];
+  const broadcast = (await loadProgramme('sd')).between(0, 4);
+  const pages = '\x56\x0adeu\x10\x88deu\x17\x77'; // subtitles on the pages 888 and 777
+  const streams = '\x02\xe1\x00\xf0\x00\x81\xe1\x01\xf0\x00\x06\xe1\x02\xf0\x0c';
+  const table = Buffer.from(`\x02\xb0\x28\x00\x01\xc1\x00\x00\xe1\x00\xf0\x00${streams}${pages}`, 'latin1');
+  for (let packet = 0; packet < broadcast.length; packet += TS_PACKET) {
+    if (readPid(broadcast, packet + 1) !== 0x1000) continue;
+    table.copy(broadcast, packet + 5);
+    broadcast.writeUInt32BE(crc32Mpeg2(table), packet + 5 + table.length);
+  }
+  writeFileSync(streamUrl, broadcast);
+  const cadence = cadenceFor({ steadySec: 1, warmupStart: false, appending: false, ladder: false });
+  const output = { quality: '480p', probe: 'long', cadence, windowSec: 600, playlist } as const;
+  await run(resolveFfmpegBin(), buildSingleArgs({ ...encode('2.2'), streamUrl, hw: null, ...output }));
+  expect((await readSegmentList(playlist))?.text).toMatch(/\.ts$/m);
 });
 
 test('every segment has sound after the reception was lost for four seconds', async () => {

@@ -73,6 +73,7 @@ export function buildSingleArgs(input: SingleInput): string[] {
     ...['-vf', joinFilters(repeatPictures(input), hwVfFor(input.quality, hw))],
     ...(hw ? [] : ['-pix_fmt', 'yuv420p']),
     ...(input.hasSound === false ? ['-an'] : ['-af', audioFilter(input), ...audioOutput(input)]),
+    '-sn', // by default, ffmpeg would also convert a channel's teletext for HLS, and fail
     ...keyframeArgs(cadence),
     ...['-f', 'hls', '-hls_time', hlsTimeArg(cadence)],
     ...['-hls_list_size', String(listSizeFor(input.windowSec, cadence))],
