@@ -79,14 +79,14 @@ test('continues a channel at another quality without a gap, even if its tuner is
 
 test('a channel whose sound no ffmpeg can decode has its picture', async () => {
   const lineup = getCachedLineup();
-  setCachedLineup(lineup.map((row) => (row.GuideNumber === '2.2' ? { ...row, AudioCodec: 'AC4' } : row)));
-  await live.startStream('2.2', ip, '480p', true, undefined, tuning);
-  await playable('2.2');
-  const [segment = ''] = (await segmentsOf('2.2')).names;
+  setCachedLineup(lineup.map((row) => (row.GuideNumber === '5.1' ? { ...row, AudioCodec: 'AC4' } : row)));
+  await live.startStream('5.1', ip, '480p', true, undefined, tuning);
+  await playable('5.1');
+  const [segment = ''] = (await segmentsOf('5.1')).names;
   const show = ['-v', 'error', '-show_entries', 'stream=codec_type', '-of', 'csv=p=0'];
   const { output } = await runMediaProcess('ffprobe', [
     ...show,
-    join(live.getStreamOutputDir('2.2'), segment),
+    join(live.getStreamOutputDir('5.1'), segment),
   ]);
   expect(new Set(output.toString().match(/\w+/g))).toEqual(new Set(['video']));
   setCachedLineup(lineup);
@@ -140,6 +140,22 @@ test('an ffmpeg that crashes is restarted for its viewers, and no other channel 
     timeout: 15_000,
   });
   expect((await segmentsOf('2.2')).first).toBe(before.first);
+});
+
+test.each([
+  ['continues for its viewers when it ends after minutes or hours', 0, true],
+  ['is over when it ends after seconds, like a film about an expired account', Infinity, false],
+])('the stream of a playlist channel %s', async (_what, createdAt, continues) => {
+  const url = `http://${ip}:5004/auto/v2.2`;
+  const source = { channelNumber: '800', sourceType: 'm3u', url, consumesTuner: false, drm: false };
+  await live.startStream('800', '', '480p', true, source, tuning);
+  const stream = activeStreams.get('800') ?? expect.fail();
+  await vi.waitFor(() => expect(stream.startupWatchdog).toBeNull(), { timeout: 30_000 });
+  live.noteStreamConsumer('800', 'lan:10.0.0.9', { segment: 'stream0.ts' });
+  stream.createdAt = createdAt;
+  stream.process.kill('SIGINT');
+  await once(stream.process, 'close');
+  expect(live.isStreamActive('800') || live.isStartRetryPending('800')).toBe(continues);
 });
 
 test('viewers who are behind live or paused keep the pictures while the tuner box is off, and their channels continue when it is on again', async () => {

@@ -19,11 +19,14 @@ let second: 'refuses' | 'accepts and closes the first' | 'accepts';
 /** The channels that the provider sends at the moment. */
 let sent: Map<string, ServerResponse>;
 let requests: string[];
+/** True when the provider keeps its connections open, but sends nothing more. */
+let isSilent: boolean;
 
 beforeEach(async () => {
   second = 'refuses';
   sent = new Map();
   requests = [];
+  isSilent = false;
   provider = createServer((req, res) => {
     const channel = req.url?.slice(1) ?? '';
     requests.push(channel);
@@ -32,7 +35,7 @@ beforeEach(async () => {
     if (first && second === 'refuses') return void res.writeHead(403).end();
     if (first && second === 'accepts and closes the first') first[1].destroy();
     sent.set(channel, res.setHeader('accept-ranges', 'bytes')); // some providers say so, although nobody can jump in live TV
-    const timer = setInterval(() => res.write('G'), 20);
+    const timer = setInterval(() => isSilent || res.write('G'), 20);
     res.on('close', () => {
       clearInterval(timer);
       if (sent.get(channel) === res) sent.delete(channel);
@@ -107,6 +110,17 @@ test('whoever watches the channel that is being recorded shares its connection',
     { status: 200, isOver: false },
   ]);
   expect(requests).toEqual(['one']);
+});
+
+test('when one reader gives up a silent connection, the others do not keep it open either', async () => {
+  const recording = await record('one');
+  const viewer = new AbortController();
+  await fetch(webInputArgs(`${base}/one`).at(-1) ?? '', { signal: viewer.signal });
+  isSilent = true;
+  await fetch(`${base}/broken`); // by now, all that was sent before has arrived
+  passTime();
+  viewer.abort();
+  await vi.waitFor(() => expect(recording.isOver).toBe(true));
 });
 
 test('when the provider refuses a second connection, a stream that nobody watches gives way to a viewer, and a viewer to a recording', async () => {

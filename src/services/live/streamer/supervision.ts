@@ -70,6 +70,8 @@ const SILENT_SOURCE_MS = 5000;
 const RECEPTION_RETRY_MS = 5000;
 /** How long it is tried again for players that are paused or wait. After that, they hear that there is no signal. */
 const LONGEST_RECEPTION_LOSS_MS = 120_000;
+/** A provider that ends its stream sooner has sent a short film, for example one that says that the account has expired. */
+const SHORT_FILM_MS = 10_000;
 const STDERR_TAIL_LINES = 12;
 const STDERR_LOGGED_LINES = 5;
 /** While the signal is weak, an encoder reports many errors per second. They would soon replace the rest of the log. */
@@ -273,7 +275,8 @@ function continueForViewers(start: SupervisedStart): void {
   setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
   const wasReceiving = Date.now() - (entry.lastProgressAt ?? 0) < SILENT_SOURCE_MS;
   const isMissed = isBufferNeeded(start) || (wasReceiving && whoRemains(channel) !== 'nobody');
-  if (entry.consumesTuner && isMissed) retryLater(start, 'restart for its viewers')();
+  const isChannel = entry.consumesTuner || Date.now() - entry.createdAt > SHORT_FILM_MS;
+  if (isMissed && isChannel) retryLater(start, 'restart for its viewers')();
 }
 
 function onSpawnError(start: SupervisedStart, error: Error): void {

@@ -17,6 +17,8 @@ interface Connection {
   readonly end: AbortController;
   /** When it was last requested, in epoch ms. */
   requestedAt: number;
+  /** When data last arrived, in epoch ms. */
+  receivedAt: number;
   /** `waiting`: the provider has refused it so far, and others give way. */
   state: 'requested' | 'waiting' | 'refused' | 'open';
 }
@@ -37,6 +39,11 @@ const NOTICED_MS = 5000;
 const COUNTED_MS = 20_000;
 /** Some providers accept every connection, and then close the oldest one within this time. */
 const REPLACED_MS = 5000;
+/**
+ * A reader that leaves after such a silence has given the connection up. The others then need a new one, too: each of them would only
+ * wait for the old one again, and so keep it open for the next.
+ */
+const SILENT_MS = 25_000;
 /** How long a provider counts as full. This is only a guess: the connection that it closed may have broken off by itself. */
 const FULL_MS = 600_000;
 /** The channel itself is missing. All other failures can mean that the provider allows no further connection. */
@@ -44,6 +51,7 @@ const MISSING_STATUS = [404, 410];
 /** ffmpeg can answer with the password in the address, also where it must not be sent as it is. */
 const NEEDS_PASSWORD = 401;
 const TOO_MANY = 429;
+const NO_DATA = 504;
 
 const connections = new Map<string, Connection>();
 /** When the last connection to each provider ended, in epoch ms. */
@@ -63,13 +71,16 @@ export function carryStream(fetch: UpstreamFetch, url: string, reader: ServerRes
     readers: new Set(),
     end: new AbortController(),
     requestedAt: 0,
+    receivedAt: 0,
     state: 'requested',
   };
   connection.readers.add(reader);
   reader.on('error', () => {}); // data can arrive just after a reader has been ended
   reader.once('close', () => {
     connection.readers.delete(reader);
-    if (connection.readers.size === 0) close(connection);
+    if (connection.readers.size > 0 && !isSilent(connection)) return;
+    endReaders(connection, { status: NO_DATA });
+    close(connection);
   });
   if (running !== undefined) return;
   connections.set(url, connection);
@@ -97,8 +108,12 @@ async function receiveStream(connection: Connection): Promise<Answer> {
     return { status: response?.status ?? TOO_MANY };
   }
   connection.state = 'open';
-  const isStream = await passOn(response, connection.readers);
+  const isStream = await passOn(response, connection);
   return isStream ? { status: 200 } : { status: 302, location: response.url };
+}
+
+function isSilent({ requestedAt, receivedAt }: Connection): boolean {
+  return Date.now() - Math.max(requestedAt, receivedAt) > SILENT_MS;
 }
 
 function endReaders({ readers }: Connection, { status, ...headers }: Answer): void {
@@ -124,11 +139,9 @@ async function request(connection: Connection): Promise<UpstreamResponse | null>
   const isRecorded = importanceOf(url) >= PADDING;
   const lastAt = Date.now() + (isRecorded ? RECORDING_PATIENCE_MS : VIEWER_PATIENCE_MS) - REPEAT_MS;
   for (;;) {
-    const others = othersOf(connection);
-    const fullMs = Date.now() - (fullSince.get(providerOf(connection)) ?? 0);
-    const isFull = fullMs < FULL_MS && !others.some((other) => precedes(url, other.url));
-    if (isFull || others.some((other) => other.state === 'waiting' && precedes(other.url, connection.url)))
-      return null;
+    const isFull = Date.now() - (fullSince.get(providerOf(connection)) ?? 0) < FULL_MS;
+    const needsIt = (other: Connection) => (isFull || other.state === 'waiting') && precedes(other.url, url);
+    if (othersOf(connection).some(needsIt)) return null;
     connection.requestedAt = Date.now();
     const response = await fetch(url, PLAYER_HEADERS, end.signal);
     if (!mayBeFull(response) || Date.now() > lastAt || !(await makeRoom(connection))) return response;

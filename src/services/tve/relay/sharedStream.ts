@@ -17,14 +17,16 @@ const MANIFEST = /^\s*[#<]/;
  */
 export async function passOn(
   { headers, body }: UpstreamResponse,
-  readers: Set<ServerResponse>,
+  connection: { readonly readers: Set<ServerResponse>; receivedAt: number },
 ): Promise<boolean> {
+  const { readers } = connection;
   const isFile = headers['accept-ranges'] === 'bytes' && headers['content-length'] !== undefined;
   let isBegun = false;
   try {
     for await (const chunk of body as AsyncIterable<Buffer>) {
       if (!isBegun && (isFile || MANIFEST.test(chunk.toString('latin1', 0, 9)))) return false;
       isBegun = true;
+      connection.receivedAt = Date.now();
       for (const reader of readers) {
         if (!reader.headersSent) reader.writeHead(200, { 'content-type': 'video/mp2t' });
         if (reader.writableLength > MAX_BACKLOG_BYTES) reader.destroy();
