@@ -171,11 +171,7 @@ test('finds a recording that the household has renamed together with its folder;
   );
   const news = recorded('Show/News', { recordingId: 'r-1' });
   const film = recorded('Show/Film', { recordingId: 'r-2' });
-  const { ensureFlatSymlink } = await import('../../src/services/recording/captureFile.js');
-  for (const context of [news, film]) {
-    await ensureFlatSymlink(context.filePath, join(recordings, `${context.recordingId}.ts`));
-    await importer.importRecording(context);
-  }
+  for (const context of [news, film]) await importer.importRecording(context);
   const newPath = join(recordings, 'Holidays', 'Our favourite.ts');
   renameSync(join(recordings, 'Show'), join(recordings, 'Holidays'));
   renameSync(join(recordings, 'Holidays', 'News.ts'), newPath);

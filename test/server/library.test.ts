@@ -195,26 +195,6 @@ test('plays a recording of an earlier computer whose drive is connected to this 
   expect((await Promise.all(answers)).map(({ status }) => status)).toEqual([200, 200, 404]);
 });
 
-test('on a drive without links, a new computer finds the recordings by the names that the old one has stored there', async () => {
-  const { resolveRecordingsDir } = await import('../../src/services/core/paths.js');
-  const imported = await import('../../src/services/library/importedRecordings.js');
-  const recordings = resolveRecordingsDir();
-  rmSync(recordings, { recursive: true }); // with the links of other tests
-  mkdirSync(join(recordings, 'News'), { recursive: true });
-  const path = join(recordings, 'News', 'Tuesday.ts');
-  copyFileSync(join(folder, 'broadcast.ts'), path);
-  const file = { source_path: path, real_path: path, recording_id: 'r-3' };
-  const rest = { program_title: 'News', channel_number: '5.1', imported_at: new Date().toISOString() };
-  imported.saveImportRecord({ version: 1, schedule_id: 's-3', item_id: 'usb', ...file, ...rest });
-  await imported.followMovedRecordings();
-  imported.forgetImportedRecording(path);
-  home.backend.libraryItems.items.push(
-    { id: 'usb', source_path: '/media/old/News/Tuesday.ts', recording_id: 'r-3' },
-    { id: 'usb-2', source_path: path, recording_id: 'r-4' },
-  );
-  expect([(await ask('/library/usb')).status, (await ask('/library/usb-2')).status]).toEqual([200, 404]);
-});
-
 test('prepares downloads one at a time, with every frame of the source, and playable while being fetched', async () => {
   const sports = join(folder, 'sports.ts');
   await makeFilm(sports, { video: 'mpeg2', audio: 'ac3', rate: '60000/1001', seconds: 4 });

@@ -1,12 +1,10 @@
 /** Stores which recordings of this agent were imported into the library. Their files may always be served. */
-import { basename, dirname, join, relative, resolve } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
+import { basename, dirname, resolve } from 'node:path';
 import { isInside } from '../../util/isInside.js';
 import { mapInTurns } from '../../util/mapInTurns.js';
-import { orNull } from '../../util/orNull.js';
 import { asRecord, errorText, textOrNull } from '../../util/records.js';
-import { exists, readdir, realpath } from '../core/drives.js';
-import { createJournalFolder, readCacheFile, writeCacheFile } from '../core/journal.js';
+import { exists, realpath } from '../core/drives.js';
+import { createJournalFolder } from '../core/journal.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { sharedRecordings } from '../core/recordingsOnDisk.js';
 import { ensureFlatSymlink, flatLinkPathOf, followOldLink } from '../recording/captureFile.js';
@@ -35,8 +33,6 @@ export interface ImportRecord {
 
 /** A recording that was renamed a moment ago must be found, but many requests for deleted ones must not cause as many walks. */
 const LIST_SHARED_FOR_MS = 1000;
-/** This file in the recordings folder names the recordings by their ids if the drive holds no links, like most USB disks. */
-const NAMES_FILE = '.recordings.json';
 
 /** The records by file name; null for a file without a valid record. */
 const records = createJournalFolder<ImportRecord | null>({
@@ -126,34 +122,6 @@ export async function followMovedRecordings(sharedForMs = LIST_SHARED_FOR_MS): P
     records.set(name, record);
     ownFiles = null;
   }
-  await storeNames();
-}
-
-/**
- * Call this after an import. On a drive without links, a new computer would not find the recordings by their ids. Never rejects.
- */
-export async function storeNames(): Promise<void> {
-  try {
-    const folder = await realpath(resolveRecordingsDir());
-    const own = loadImportedRecordings()
-      .filter(({ real_path }) => isInside(folder, real_path))
-      .map(({ recording_id, real_path }) => [recording_id, relative(folder, real_path)]);
-    const files = new Set(await readdir(folder));
-    if (own.length === 0 || own.some(([id]) => files.has(`${id}.ts`))) return; // there are links
-    const before = await readNames(folder);
-    const names = { ...before, ...Object.fromEntries(own) }; // an earlier computer may have stored others
-    if (!isDeepStrictEqual(names, before))
-      await writeCacheFile(join(folder, NAMES_FILE), JSON.stringify(names));
-  } catch (error) {
-    console.warn(
-      `[library] could not store the names of the recordings on their drive — ${errorText(error)}`,
-    );
-  }
-}
-
-async function readNames(folder: string): Promise<Record<string, unknown>> {
-  const text = await readCacheFile(join(folder, NAMES_FILE));
-  return asRecord(orNull(() => JSON.parse(text ?? '')));
 }
 
 /**
@@ -167,8 +135,7 @@ function traitsOf(path: string, version: string): string[] {
 
 /**
  * Returns the file of a recording, or null. Most recordings have a link in the recordings folder. USB disks often allow no links,
- * and the folder may have been changed: then the record of the programme names the file, and later that of its import. On a new
- * computer, only `NAMES_FILE` does.
+ * and the folder may have been changed: then the record of the programme names the file, and later that of its import.
  */
 export async function findRecording(recordingId: string): Promise<string | null> {
   const link = flatLinkPathOf(resolveRecordingsDir(), recordingId);
@@ -178,14 +145,7 @@ export async function findRecording(recordingId: string): Promise<string | null>
   if (kept) return kept;
   await readImportedRecordings();
   const record = loadImportedRecordings().find(({ recording_id }) => recording_id === recordingId);
-  return record ? assertOwnRecording(record.source_path) : findNamed(recordingId);
-}
-
-async function findNamed(recordingId: string): Promise<string | null> {
-  const folder = resolveRecordingsDir();
-  const names = await readNames(folder).catch(() => ({}) as Record<string, unknown>);
-  const path = join(folder, textOrNull(names[recordingId]) ?? '');
-  return isInside(folder, path) && (await exists(path).catch(() => false)) ? path : null;
+  return record ? assertOwnRecording(record.source_path) : null;
 }
 
 export function saveImportRecord(record: ImportRecord): void {

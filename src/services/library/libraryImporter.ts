@@ -25,7 +25,6 @@ import {
   loadImportedRecordings,
   readImportedRecordings,
   saveImportRecord,
-  storeNames,
 } from './importedRecordings.js';
 import { resolveAgentId } from './libraryFolders.js';
 import { registerLocalItem } from './libraryMaps.js';
@@ -183,7 +182,6 @@ async function runImport(context: ImportContext): Promise<ImportResult> {
   }
   const result = settleImport(context, file, item.duration_seconds, asRecord(reply));
   forgetImport(recordingId);
-  void storeNames();
   return result;
 }
 
