@@ -247,6 +247,36 @@ test.each([
   },
 );
 
+test('a scan keeps the item of a recording that is renamed while it reads the folders', async () => {
+  home.addFilm('Films/Film.mkv');
+  await home.addFolder('Films');
+  const recordings = await useRecordingsFolder();
+  const quiz = recorded('Quiz');
+  await importer.importRecording(quiz);
+  const before = structuredClone(items());
+  const { onScanStateChange } = await import('../../src/services/library/libraryScanner.js');
+  const stopListening = onScanStateChange((state) => {
+    if (state.phase !== 'walking' || state.discovered === 0) return;
+    stopListening();
+    renameSync(quiz.filePath, join(recordings, 'Our favourite.ts'));
+  });
+  expect(await home.scan()).toMatchObject({ created: 1, removed: 0 });
+  expect(items()).toEqual([...before, expect.objectContaining({ title_raw: 'Film' })]);
+});
+
+test('recordings that a scan has found on a new drive stay in the library when that becomes the recordings folder', async () => {
+  const recordings = await useRecordingsFolder();
+  await importer.importRecording(recorded('Show/News'));
+  const newDrive = await home.addFolder('New drive');
+  renameSync(join(recordings, 'Show'), join(newDrive, 'Show'));
+  expect(await home.scan()).toMatchObject({ created: 1, removed: 1 });
+
+  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  await setRecordingsDir(newDrive);
+  expect(await home.scan()).toMatchObject({ created: 0, removed: 0 });
+  expect(items().map(({ source_path }) => source_path)).toEqual([join(newDrive, 'Show', 'News.ts')]);
+});
+
 /** Makes a folder of the library the recordings folder. */
 async function useRecordingsFolder(): Promise<string> {
   const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');

@@ -158,25 +158,33 @@ test.each([
   expect(live.isStreamActive('800') || live.isStartRetryPending('800')).toBe(continues);
 });
 
-test('a viewer who is behind live keeps the pictures while the tuner box is off, and the channel continues when it is on again', async () => {
-  await live.startStream('2.2', ip, '480p', true, undefined, tuning);
-  await playable('2.2');
-  const before = await segmentsOf('2.2');
-  const watching = setInterval(
-    () => live.noteStreamConsumer('2.2', 'lan:10.0.0.9', { segment: 'stream0.ts' }),
-    500,
-  );
+test('viewers who are behind live or paused keep the pictures while the tuner box is off, and their channels continue when it is on again', async () => {
+  const channels = ['2.2', '7.1'];
+  for (const channel of channels) await live.startStream(channel, ip, '480p', true, undefined, tuning);
+  await Promise.all(channels.map(playable));
+  const listed = () => Promise.all(channels.map((channel) => segmentsOf(channel)));
+  const [before, paused] = [await listed(), 'lan:10.0.0.8'];
+  live.noteStreamConsumer('7.1', paused, { segment: 'stream0.ts', now: Date.now() - 60_000 });
+  const watching = setInterval(() => {
+    live.noteStreamConsumer('2.2', 'lan:10.0.0.9', { segment: 'stream0.ts' });
+    live.noteStreamConsumer('7.1', paused);
+  }, 500);
   const encoders = new Set<unknown>();
   await box.powerOff();
   await vi.waitFor(
     () => expect(encoders.add(activeStreams.get('2.2')?.process ?? null).size).toBeGreaterThan(3),
     { timeout: 30_000, interval: 5 },
   );
+  const whileOff = await listed();
   await box.powerOn();
-  await vi.waitFor(async () => expect((await segmentsOf('2.2')).next).toBeGreaterThan(before.next + 3), {
-    timeout: 30_000,
-  });
-  expect((await segmentsOf('2.2')).first).toBe(before.first);
+  await vi.waitFor(
+    async () => {
+      for (const [index, { next }] of (await listed()).entries())
+        expect(next).toBeGreaterThan((whileOff[index]?.next ?? 0) + 3);
+    },
+    { timeout: 30_000 },
+  );
+  expect((await listed()).map(({ first }) => first)).toEqual(before.map(({ first }) => first));
   clearInterval(watching);
 });
 

@@ -144,9 +144,15 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
   };
   // Without their records, imported recordings could be added a second time.
   if (!(await readJournals())) throw new Error('the records of the recordings cannot be read');
-  await followMovedRecordings(0); // so that they keep their items
   const removed = await purgeNow(); // otherwise the scan would add them again
-  const discovered = (await walkFolders(folders, buildImportedRealPathIndex(), account)).filter(
+  const findImported = async () => {
+    await followMovedRecordings(0); // so that they keep their items
+    const imported = importedSince(startedAt);
+    return buildImportedRealPathIndex(({ source_path: path }) =>
+      [existing, removed, imported].some((known) => known.has(path)),
+    );
+  };
+  const discovered = (await walkFolders(folders, findImported, account)).filter(
     ({ source_path }) => existing.has(source_path) || !removed.has(source_path),
   );
   result.skipped = account.skips;

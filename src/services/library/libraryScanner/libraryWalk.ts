@@ -29,15 +29,20 @@ export interface FolderHealth {
   problem: string | null;
 }
 
+/** A video that the library may already have as a recording. */
+interface Candidate extends DiscoveredFile {
+  real_path: string;
+  report: FolderReport;
+}
+
 interface Walk {
   /** Aborted when the scan is stopped. */
   signal: AbortSignal;
   /** The account whose library is scanned. */
   accountId: string | null;
   folders: readonly LibraryFolder[];
-  imported: ImportedRecordingIndex;
   account: ScanAccount;
-  files: DiscoveredFile[];
+  candidates: Candidate[];
   /** The identities of all files found so far, so that a file with several names is added only once. */
   visited: Set<string>;
   /** The links found so far. They are followed last, so that adding or removing a link does not change a film's path. */
@@ -62,11 +67,12 @@ const UNANSWERED = 'drive does not answer';
 
 /**
  * Returns the videos, and adds the ignored files and the state of each folder to `account`. Never rejects. When the scan is
- * stopped, it does not wait for a drive that does not answer.
+ * stopped, it does not wait for a drive that does not answer. `findImported` returns the recordings that the library already has. It
+ * is called after the walk, because the household may rename some of them meanwhile.
  */
 export async function walkFolders(
   folders: readonly LibraryFolder[],
-  importedByRealPath: ImportedRecordingIndex,
+  findImported: () => Promise<ImportedRecordingIndex>,
   account: ScanAccount,
 ): Promise<DiscoveredFile[]> {
   const signal = scanSignal();
@@ -74,15 +80,18 @@ export async function walkFolders(
     signal,
     accountId: await getAccount(),
     folders,
-    imported: importedByRealPath,
     account,
-    files: [],
+    candidates: [],
     visited: new Set(),
     links: [],
     showProgress: createProgress(PROGRESS_INTERVAL_MS),
   };
-  if (!signal.aborted) await Promise.race([walkAll(walk), once(signal, 'abort')]);
-  return walk.files;
+  if (signal.aborted) return [];
+  const find = async () => {
+    await walkAll(walk);
+    return leaveOutImported(walk, await findImported());
+  };
+  return Promise.race([find(), once(signal, 'abort').then(() => [])]);
 }
 
 async function walkAll(walk: Walk): Promise<void> {
@@ -113,8 +122,15 @@ export async function reportSilentFolders({ folders }: ScanAccount): Promise<voi
   }
 }
 
-export function buildImportedRealPathIndex(): ImportedRecordingIndex {
-  return new Map(loadImportedRecordings().map((record) => [record.real_path, record]));
+/**
+ * `isInLibrary` returns false for a recording that the library no longer has, because an earlier scan did not find its file. If the
+ * file is there again, it is added like a film.
+ */
+export function buildImportedRealPathIndex(
+  isInLibrary: (record: ImportRecord) => boolean,
+): ImportedRecordingIndex {
+  const records = loadImportedRecordings().filter(isInLibrary);
+  return new Map(records.map((record) => [record.real_path, record]));
 }
 
 export async function folderHealth(path: string): Promise<FolderHealth> {
@@ -202,7 +218,7 @@ async function visit(walk: Walk, path: string, report: FolderReport): Promise<Bi
 }
 
 async function considerFile(walk: Walk, path: string, bytes: number, report: FolderReport): Promise<void> {
-  const { account, files, imported } = walk;
+  const { account, candidates } = walk;
   const name = basename(path).toLowerCase();
   const ignore = (reason: SkipReason) => recordSkip(account, report, path, reason);
   if (SKIP_SUFFIXES.some((suffix) => name.endsWith(suffix))) return ignore('partial_download');
@@ -215,14 +231,22 @@ async function considerFile(walk: Walk, path: string, bytes: number, report: Fol
     account.inUse.add(path);
     return ignore('being_recorded');
   }
-  const recording = imported.get(realPath);
-  if (recording && recording.source_path !== path) {
+  candidates.push({ source_path: path, size_bytes: bytes, real_path: realPath, report });
+  walk.showProgress({ phase: 'walking', discovered: candidates.length });
+}
+
+/** Leaves out the recordings that the library has under another path. */
+function leaveOutImported({ account, candidates }: Walk, imported: ImportedRecordingIndex): DiscoveredFile[] {
+  return candidates.flatMap(({ source_path, size_bytes, real_path, report }) => {
+    const recording = imported.get(real_path);
+    if (recording === undefined || recording.source_path === source_path) {
+      report.discovered += 1;
+      return { source_path, size_bytes };
+    }
     account.inUse.add(recording.source_path);
-    return ignore('already_imported');
-  }
-  files.push({ source_path: path, size_bytes: bytes });
-  report.discovered += 1;
-  walk.showProgress({ phase: 'walking', discovered: files.length });
+    recordSkip(account, report, source_path, 'already_imported');
+    return [];
+  });
 }
 
 /** Returns the real path of a file or folder in the library. Otherwise counts it as ignored and returns null. */

@@ -144,6 +144,13 @@ export function isBufferPlayed(channel: string, now = Date.now()): boolean {
   return [...(parties.get(channel)?.values() ?? [])].some((party) => isFetching(party, now));
 }
 
+/** Returns whether a player has just requested something. Paused players, and those that wait for new segments, ask for the playlist. */
+export function isRequested(channel: string, now = Date.now()): boolean {
+  return [...(parties.get(channel) ?? [])].some(([name, party]) =>
+    isPolled(channel, name, party, now, WATCHING_MS),
+  );
+}
+
 /** Call this when nobody remains. Players that were counted too often are forgotten, but not paused ones, which still poll. */
 export function forgetParty(channel: string, key: string): void {
   const party = parties.get(channel)?.get(partyOf(key));
@@ -152,11 +159,17 @@ export function forgetParty(channel: string, key: string): void {
 }
 
 /**
- * Returns true when one of the viewers has sent a request since the last one asked to stop, and not so long ago that even a
- * player whose request had to wait for a silent drive would have sent another one.
+ * Returns true when one of the viewers has sent a request since the last one asked to stop, and not longer ago than `withinMs`.
+ * By default, even a player whose request had to wait for a silent drive would have sent another one by then.
  */
-function isPolled(channel: string, name: string, { stoppedAt }: Party, now = Date.now()): boolean {
-  const since = Math.max(stoppedAt + LATE_REQUESTS_MS, now - DRIVE_ANSWER_LIMIT_MS - POLL_MS);
+function isPolled(
+  channel: string,
+  name: string,
+  { stoppedAt }: Party,
+  now = Date.now(),
+  withinMs = DRIVE_ANSWER_LIMIT_MS + POLL_MS,
+): boolean {
+  const since = Math.max(stoppedAt + LATE_REQUESTS_MS, now - withinMs);
   return [...(consumers.get(channel) ?? [])].some(([key, at]) => partyOf(key) === name && at > since);
 }
 

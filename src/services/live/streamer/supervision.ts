@@ -30,7 +30,7 @@ import { clearStartupWatchdog, stopStream } from './release.js';
 import { cancelRetry, getPendingRetry, recordStartFailure, scheduleRetry } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
 import { activeStreams, isWarm, whenEncodersClosed } from './state.js';
-import { isBufferPlayed, whoRemains } from './streamConsumers.js';
+import { isBufferPlayed, isRequested, whoRemains } from './streamConsumers.js';
 
 export interface LiveStart {
   channel: string;
@@ -66,8 +66,10 @@ const ABSOLUTE_STARTUP_CEILING_MS = 120_000;
 const PROGRESS_CHECK_INTERVAL_MS = 1000;
 /** ffmpeg reports progress at least with each segment, and gives up a silent source after 10 s. */
 const SILENT_SOURCE_MS = 5000;
-/** How long a channel that cannot be received waits for its next attempt while somebody still plays its buffer. */
-const BUFFERED_RETRY_MS = 5000;
+/** How long a channel that has broken off and cannot be received waits for its next attempt. */
+const RECEPTION_RETRY_MS = 5000;
+/** How long it is tried again for players that are paused or wait. After that, they hear that there is no signal. */
+const LONGEST_RECEPTION_LOSS_MS = 120_000;
 /** A provider that ends its stream sooner has sent a short film, for example one that says that the account has expired. */
 const SHORT_FILM_MS = 10_000;
 const STDERR_TAIL_LINES = 12;
@@ -207,7 +209,7 @@ async function checkStart(start: SupervisedStart): Promise<void> {
     failStart(start, `output stalled for ${seconds(stalled)}s after ${seconds(elapsed)}s`);
   } else if (elapsed >= ABSOLUTE_STARTUP_CEILING_MS) {
     const reason = `Channel ${channel} did not publish a playlist within ${seconds(elapsed)}s despite producing output`;
-    killStalledStart(channel, reason, false);
+    killStalledStart(start, reason, false);
   }
 }
 
@@ -215,7 +217,7 @@ function failStart(start: SupervisedStart, what: string): void {
   const { channel, entry } = start;
   const reason = `Channel ${channel} unavailable — ${what}`;
   if (!isProbeAtFault(start, 'killed')) {
-    killStalledStart(channel, reason, true);
+    killStalledStart(start, reason, true);
     return;
   }
   console.error(`[streamer:${channel}] ${reason} — killing FFmpeg`);
@@ -224,8 +226,13 @@ function failStart(start: SupervisedStart, what: string): void {
 }
 
 /** Records the failure and stops the stream. The order matters, because a stop on request records nothing. */
-function killStalledStart(channel: string, reason: string, countTowardCooldown: boolean): void {
+function killStalledStart(start: SupervisedStart, reason: string, countTowardCooldown: boolean): void {
+  const { channel, entry } = start;
   console.error(`[streamer:${channel}] ${reason} — killing FFmpeg`);
+  if (isBufferNeeded(start)) {
+    entry.process.kill('SIGKILL'); // the next attempt follows when it has ended
+    return;
+  }
   void hasHardwareFailed(); // for the next start
   recordStartFailure(channel, reason, countTowardCooldown);
   stopStream(channel);
@@ -261,14 +268,13 @@ async function retryUnlessPublished(start: SupervisedStart, how: string): Promis
 
 /**
  * Keeps the segments of a stream that has broken off, for players that ask for the channel again. The encoder is also restarted
- * at once unless nobody is watching, because another channel could take the tuner before they ask. If the source had fallen
- * silent, that only helps viewers who are behind live and still have something to watch.
+ * at once unless nobody is watching, because another channel could take the tuner before they ask.
  */
 function continueForViewers(start: SupervisedStart): void {
   const { channel, entry } = start;
   setTimeout(() => discardStreamFolder(channel, entry.hlsDir), ORPHAN_FOLDER_MS).unref();
   const wasReceiving = Date.now() - (entry.lastProgressAt ?? 0) < SILENT_SOURCE_MS;
-  const isMissed = isBufferPlayed(channel) || (wasReceiving && whoRemains(channel) !== 'nobody');
+  const isMissed = isBufferNeeded(start) || (wasReceiving && whoRemains(channel) !== 'nobody');
   const isChannel = entry.consumesTuner || Date.now() - entry.createdAt > SHORT_FILM_MS;
   if (isMissed && isChannel) retryLater(start, 'restart for its viewers')();
 }
@@ -387,14 +393,24 @@ async function findFreeTuner(need: TunerNeed): Promise<'before' | 'now' | 'none'
 
 function failForGood(start: SupervisedStart, how: string): void {
   const { channel, entry } = start;
-  if (isBufferPlayed(channel)) {
-    setTimeout(retryLater(start, 'restart for a viewer who is behind live'), BUFFERED_RETRY_MS).unref();
+  if (isBufferNeeded(start)) {
+    setTimeout(retryLater(start, 'restart after a loss of reception'), RECEPTION_RETRY_MS).unref();
     return;
   }
   const reason = `Channel ${channel} unavailable — ${how} before producing any output (no signal on mux?)`;
   console.error(`[streamer:${channel}] ${reason}`);
   recordStartFailure(channel, reason);
   discardStreamFolder(channel, entry.hlsDir);
+}
+
+/**
+ * Returns whether a channel that has broken off still has viewers: somebody plays its buffer, or is paused or waits and has not
+ * done so for too long.
+ */
+function isBufferNeeded({ channel, entry }: SupervisedStart): boolean {
+  if (isBufferPlayed(channel)) return true;
+  const lostForMs = entry.lastProgressAt === null ? Date.now() - (entry.replacedAt ?? 0) : 0;
+  return entry.hasSegments && !isWarm(entry) && lostForMs < LONGEST_RECEPTION_LOSS_MS && isRequested(channel);
 }
 
 function isProbeAtFault(start: SupervisedStart, ended: 'killed' | 'exited'): boolean {

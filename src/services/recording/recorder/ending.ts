@@ -101,14 +101,16 @@ export async function endCapture(recording: ActiveRecording, end: CaptureEnd): P
 /** Ends a capture that has nothing of its programme, and deletes its file. The programme is recorded when its time comes. */
 export async function dropCapture(recording: ActiveRecording, reason: string): Promise<void> {
   if (!detach(recording, 'waits')) return;
-  const { programme, title, filePath, flatLinkPath } = recording;
+  const { attempt, title, filePath, flatLinkPath } = recording;
   console.warn(`[recorder] ${reason} — "${title}"`);
-  const reported = endAttemptWithoutFile(programme, reason); // now, so that the next start does not continue the attempt
+  attempt.end = 'cutOff'; // now, so that the next start does not continue the attempt
+  attempt.endedAtMs = Date.now();
   await stopFfmpeg(recording, { by: 'stop' });
   await rm(filePath, { force: true }).catch(() => {});
   await removeFlatSymlink(flatLinkPath);
   releaseCapturePath(filePath);
-  await reported;
+  await reportFailure(attempt, reason); // if this came first and failed, the file would seem to be saved
+  stopTracking(attempt);
 }
 
 async function stopFfmpeg({ process, recordingId }: ActiveRecording, { by }: CaptureEnd): Promise<void> {
