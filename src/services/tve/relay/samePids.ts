@@ -48,7 +48,7 @@ export async function* withPidsOf(
       if (pid === PAT_PID) {
         pat = copyPacket(packets, packet);
         pmtPid = parsePat(packets, packet) ?? pmtPid;
-        if (first !== null) replacePacket(packets, packet, first.pat);
+        if (first !== null && pmtPid !== first.pmtPid) replacePacket(packets, packet, first.pat);
       } else if (pid === pmtPid) {
         const streams = listStreams(packets, packet);
         if (streams === null) continue;
