@@ -80,6 +80,7 @@ test.each([
   "an agent %s leaves the connection to the household's recorder until it is the recorder itself",
   async (_, others) => {
     const { applyClaimResponse } = await import('../../src/services/recording/deviceClaim.js');
+    const { getHlsCachedPlaylistEnabled } = await import('../../src/services/core/hlsCachedPlaylist.js');
     const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
     setCachedDevices([{ DeviceID: 'box', ip: '127.0.0.9' }]);
     const claim = (granted: boolean) =>
@@ -95,6 +96,7 @@ test.each([
     await waits(30);
     vi.advanceTimersByTime(600_000);
     expect(phase()).toBe('reconnecting');
+    expect(getHlsCachedPlaylistEnabled()).toBe(true); // otherwise its films would not play
     claim(true);
     vi.advanceTimersByTime(30_000);
     await until(() => phase() === 'connected');
@@ -119,10 +121,18 @@ test('an agent away from home leaves the connection to the one that has replaced
 });
 
 test.each([
-  ['takes a new id if its home folder is a copy', 'elsewhere', true],
-  ['keeps its id in its own home folder, and leaves the connection to the other agent', undefined, false],
-])('an agent whose connection is replaced again and again %s', async (_, folder, isNew) => {
+  ['takes a new id if its home folder is a copy', 'elsewhere', true, true],
+  [
+    'keeps its id in its own home folder, and leaves the connection to the other agent',
+    undefined,
+    true,
+    false,
+  ],
+  ['leaves the connection to the other agent sooner if it has no tuner', undefined, false, false],
+])('an agent whose connection is replaced again and again %s', async (_, folder, hasTuner, isNew) => {
   const { changeUserConfig, getAgentId } = await import('../../src/services/core/userConfig.js');
+  const { setCachedDevices } = await import('../../src/services/tuners/deviceCache.js');
+  setCachedDevices(hasTuner ? [{ DeviceID: 'box', ip: '127.0.0.9' }] : []);
   const before = getAgentId();
   if (folder !== undefined) changeUserConfig({ agentIdFolder: folder });
   const { sockets } = home.backend.tunnel;
@@ -137,7 +147,7 @@ test.each([
   };
   for (let count = 1; count <= 20; count += 1) await replaceAfterSec(8, 1);
   expect(getAgentId()).toBe(before);
-  for (let count = 1; count <= 20; count += 1) await replaceAfterSec(8, 1);
+  for (let count = 1; hasTuner && count <= 20; count += 1) await replaceAfterSec(8, 1);
   expect(getAgentId() !== before).toBe(isNew);
   if (!isNew) {
     await replaceAfterSec(8, 30);

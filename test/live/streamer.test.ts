@@ -79,14 +79,14 @@ test('continues a channel at another quality without a gap, even if its tuner is
 
 test('a channel whose sound no ffmpeg can decode has its picture', async () => {
   const lineup = getCachedLineup();
-  setCachedLineup(lineup.map((row) => (row.GuideNumber === '2.2' ? { ...row, AudioCodec: 'AC4' } : row)));
-  await live.startStream('2.2', ip, '480p', true, undefined, tuning);
-  await playable('2.2');
-  const [segment = ''] = (await segmentsOf('2.2')).names;
+  setCachedLineup(lineup.map((row) => (row.GuideNumber === '5.1' ? { ...row, AudioCodec: 'AC4' } : row)));
+  await live.startStream('5.1', ip, '480p', true, undefined, tuning);
+  await playable('5.1');
+  const [segment = ''] = (await segmentsOf('5.1')).names;
   const show = ['-v', 'error', '-show_entries', 'stream=codec_type', '-of', 'csv=p=0'];
   const { output } = await runMediaProcess('ffprobe', [
     ...show,
-    join(live.getStreamOutputDir('2.2'), segment),
+    join(live.getStreamOutputDir('5.1'), segment),
   ]);
   expect(new Set(output.toString().match(/\w+/g))).toEqual(new Set(['video']));
   setCachedLineup(lineup);

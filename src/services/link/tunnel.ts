@@ -66,7 +66,7 @@ let dialledCredential: string | null = null;
 let contestedSinceMs: number | null = null;
 /** When a connection was last replaced soon after it was accepted. */
 let replacedAtMs = 0;
-/** True after this agent and another one, each with tuner devices of its own, have replaced each other's connections for too long. */
+/** True after this agent and one in another home have replaced each other's connections for too long. */
 let hasLostContest = false;
 /** True when the backend had accepted the last connection before it ended. The work that waits for a connection is then done. */
 let wasAccepted = false;
@@ -198,9 +198,11 @@ function serve(opened: WebSocket): void {
 }
 
 function followLoss(link: TunnelLink, code: number, reason: string): void {
-  forgetSocket();
+  socket = null;
   followContest(link, code);
   wasAccepted = link.acceptedAtMs !== null;
+  // Without the setting, no film would play on an agent that leaves the connection to another one for days.
+  if (!isLeftToRecorder()) setHlsCachedPlaylist(null);
   const tokenRejected = code === REJECTED_TOKEN_CODE;
   if (tokenRejected && reason === INVALID_CREDENTIAL_REASON) {
     console.warn(
@@ -238,7 +240,9 @@ function followContest({ acceptedAtMs }: TunnelLink, code: number): void {
   // The credential was issued for the old id. The session continues without it.
   if (now - contestedSinceMs >= CONTEST_MS && replaceCopiedAgentId())
     forgetAgentCredential(dialledCredential);
-  if (now - contestedSinceMs >= LONG_CONTEST_MS) hasLostContest = true;
+  // An agent without a tuner gives way first, because viewers could only watch films through it.
+  const limitMs = getPrimaryDevice() === null ? CONTEST_MS : LONG_CONTEST_MS;
+  if (now - contestedSinceMs >= limitMs) hasLostContest = true;
 }
 
 /**

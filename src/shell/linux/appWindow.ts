@@ -27,6 +27,8 @@ const LOAD_LIMIT_MS = 10_000;
 /** A slower web page loads in the visible window, because other windows wait until this one is there. */
 const WEB_PAGE_LIMIT_MS = 3000;
 const MOVE_LIMIT_MS = 1000;
+/** On a busy computer, a window manager may need so long to minimize a window. */
+const MINIMIZE_LIMIT_MS = 2000;
 /** With a scale such as 1.75, the browser rounds the place of a window by up to this many pixels. */
 const ROUNDING = 2;
 /** A shorter loss of the keyboard focus is no blur. */
@@ -116,12 +118,16 @@ class AppWindow implements ShellWindow {
     await this.hiding;
   }
 
-  /** Resolves when the window is minimized, so that the window manager gets a later request to show it afterwards. */
+  /**
+   * Resolves when the window is minimized, so that the window manager gets a later request to show it afterwards. Closes the window if
+   * the window manager does not minimize it: i3 and Sway never do.
+   */
   private async minimize(frame: number): Promise<void> {
     await minimizeHidden(frame);
-    for (const end = Date.now() + MOVE_LIMIT_MS; Date.now() < end; await sleep(20)) {
+    for (const end = Date.now() + MINIMIZE_LIMIT_MS; Date.now() < end; await sleep(20)) {
       if ((await this.readBounds()).windowState === 'minimized') return;
     }
+    if (!this.visible) await this.close();
   }
 
   private async readBounds(): Promise<JsonRecord> {
