@@ -195,6 +195,23 @@ test('plays a recording of an earlier computer whose drive is connected to this 
   expect((await Promise.all(answers)).map(({ status }) => status)).toEqual([200, 200, 404]);
 });
 
+test('plays a recording of an earlier computer from a drive that holds no links, but no other file there', async () => {
+  const { resolveRecordingsDir } = await import('../../src/services/core/paths.js');
+  const recordings = resolveRecordingsDir();
+  rmSync(recordings, { recursive: true, force: true }); // with the links of other tests
+  mkdirSync(join(recordings, 'News'), { recursive: true });
+  copyFileSync(join(folder, 'broadcast.ts'), join(recordings, 'News', 'Tuesday.ts'));
+  writeFileSync(join(recordings, 'News', 'diary.txt'), 'private');
+  for (const name of ['Tuesday.ts', 'diary.txt'])
+    home.backend.libraryItems.items.push({
+      id: name,
+      source_path: join('/media/old/Recordings/News', name),
+      recording_id: `r-${name}`,
+    });
+  const answers = ['Tuesday.ts', 'diary.txt'].map((id) => ask(`/library/${id}`));
+  expect((await Promise.all(answers)).map(({ status }) => status)).toEqual([200, 404]);
+});
+
 test('prepares downloads one at a time, with every frame of the source, and playable while being fetched', async () => {
   const sports = join(folder, 'sports.ts');
   await makeFilm(sports, { video: 'mpeg2', audio: 'ac3', rate: '60000/1001', seconds: 4 });

@@ -2,8 +2,11 @@
  * Finds the file of a library id, and checks whether the agent may serve it. Callers answer every refusal with the same
  * 404, to reveal nothing about other files on this computer. Only the log names the reason.
  */
+import { relative, sep } from 'node:path';
 import { isInside } from '../../../util/isInside.js';
-import { exists, realpath } from '../../core/drives.js';
+import { exists, readdir, realpath } from '../../core/drives.js';
+import { resolveRecordingsDir } from '../../core/paths.js';
+import { sharedRecordings } from '../../core/recordingsOnDisk.js';
 import { assertOwnRecording, findRecording } from '../../library/importedRecordings.js';
 import {
   assertPathUnderEnabledFolder,
@@ -29,7 +32,9 @@ const lastDenyLogAtMs = new Map<string, number>();
 export async function resolveLibraryItemPath(itemId: string): Promise<string | null> {
   const source = await resolveItemSourcePath(itemId);
   if (source !== null)
-    return (await findAllowed(source)) ?? (await findKeptRecording(itemId)) ?? deny(itemId, source, '');
+    return (
+      (await findAllowed(source)) ?? (await findKeptRecording(itemId, source)) ?? deny(itemId, source, '')
+    );
   logLibraryDeny(itemId, 'unknown_item', 'source=<unresolved>');
   return null;
 }
@@ -74,10 +79,20 @@ async function findAllowed(source: string): Promise<string | null> {
  * Finds a recording of an earlier computer whose drive is used here now. This agent has not imported it, but the recordings folder
  * names it by its id, and every player may request it by that.
  */
-async function findKeptRecording(itemId: string): Promise<string | null> {
+async function findKeptRecording(itemId: string, oldPath: string): Promise<string | null> {
   const recordingId = await resolveItemRecordingId(itemId);
-  const file = recordingId === null ? null : await findRecording(recordingId);
+  const file =
+    recordingId === null ? null : ((await findRecording(recordingId)) ?? (await findUnnamed(oldPath)));
   return file === null ? null : realpath(file).catch(() => null);
+}
+
+/** Finds a recording by the end of its old path if the drive holds no links, like most USB disks, and so no names with ids. */
+async function findUnnamed(oldPath: string): Promise<string | null> {
+  const folder = resolveRecordingsDir();
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => null);
+  if (entries === null || entries.some((entry) => entry.isSymbolicLink())) return null;
+  const recordings = await sharedRecordings(folder);
+  return recordings.find(({ path }) => oldPath.endsWith(sep + relative(folder, path)))?.path ?? null;
 }
 
 async function deny(itemId: string, source: string, detail: string): Promise<null> {
