@@ -247,21 +247,35 @@ test.each([
   },
 );
 
-test('a scan keeps the item of a recording that is renamed while it reads the folders', async () => {
-  home.addFilm('Films/Film.mkv');
-  await home.addFolder('Films');
-  const recordings = await useRecordingsFolder();
-  const quiz = recorded('Quiz');
-  await importer.importRecording(quiz);
+test('a scan keeps the items of recordings that are renamed or moved while it reads the folders', async () => {
+  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  const [kids, shows] = [await home.addFolder('TV/Kids'), await home.addFolder('TV/Shows')];
+  await setRecordingsDir(join(home.root, 'TV'));
+  home.addFilm('TV/Kids/Film.mkv');
+  const quiz = recorded('Quiz', { filePath: home.addFilm('TV/Shows/Quiz.ts') });
+  const puppets = recorded('Puppets', { filePath: home.addFilm('TV/Shows/Puppets.ts') });
+  for (const context of [quiz, puppets]) await importer.importRecording(context);
   const before = structuredClone(items());
   const { onScanStateChange } = await import('../../src/services/library/libraryScanner.js');
   const stopListening = onScanStateChange((state) => {
     if (state.phase !== 'walking' || state.discovered === 0) return;
     stopListening();
-    renameSync(quiz.filePath, join(recordings, 'Our favourite.ts'));
+    renameSync(quiz.filePath, join(shows, 'Our favourite.ts'));
+    renameSync(puppets.filePath, join(kids, 'Puppets.ts')); // a folder that the scan has already read
   });
   expect(await home.scan()).toMatchObject({ created: 1, removed: 0 });
   expect(items()).toEqual([...before, expect.objectContaining({ title_raw: 'Film' })]);
+});
+
+test('recordings keep their items when the household moves them to a new drive that is not in the library', async () => {
+  const recordings = await useRecordingsFolder();
+  await importer.importRecording(recorded('Show/Weather'));
+  const before = structuredClone(items());
+  renameSync(join(recordings, 'Show'), join(home.root, 'Show'));
+  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  await setRecordingsDir(home.root);
+  expect(await home.scan()).toMatchObject({ created: 0, removed: 0 });
+  expect(items()).toEqual(before);
 });
 
 test('recordings that a scan has found on a new drive stay in the library when that becomes the recordings folder', async () => {

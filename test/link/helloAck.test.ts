@@ -38,7 +38,7 @@ test('uses the chunk size of the hello_ack, and ignores invalid ones', async () 
   for (const nonsense of [0, -1, 0.5, 1000.5, '9', null]) expect(await largest(nonsense)).toBe(5000);
 });
 
-test('changes the settings only for boolean values, and resets them when they are missing', async () => {
+test('changes the settings only for boolean values, resets them when they are missing, and keeps them after a lost connection', async () => {
   const farEnd = await home.connectTunnel();
   await tell(farEnd, { hlsCachedPlaylistEnabled: true, remoteLimitsEnabled: true });
   expect(await switches()).toEqual({ cached: true, limited: true });
@@ -52,7 +52,7 @@ test('changes the settings only for boolean values, and resets them when they ar
   farEnd.socket.close();
   const { getTunnelState } = await import('../../src/services/link/tunnel.js');
   await until(() => getTunnelState().phase === 'reconnecting');
-  expect(await switches()).toEqual({ cached: true, limited: false });
+  expect(await switches()).toEqual({ cached: false, limited: false });
   delete process.env.HLS_USE_CACHED_PLAYLIST;
 });
 

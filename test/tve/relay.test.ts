@@ -181,6 +181,35 @@ test('records a stream of fragmented MP4 readably when it begins with an advert 
   expect(heights.toString()).toMatch(/^(180\D+){50}(360\D+){40}$/);
 });
 
+test('records a film to its end when its adverts have other PIDs', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'segments-'));
+  segmentFolder = folder;
+  const encode = (name: string, pids: string) => {
+    const input = '-f lavfi -i testsrc2=s=160x90:r=25:d=8 -f lavfi -i sine=r=48000:d=8 -c:v libx264 -g 50';
+    const output = `-f segment -segment_time 2 -segment_format_options ${pids} ${name}%d.ts`;
+    execFileSync('ffmpeg', `-v error ${input} ${output}`.split(' '), { cwd: folder });
+  };
+  encode('film', 'mpegts_start_pid=256:mpegts_pmt_start_pid=4096');
+  encode('advert', 'mpegts_start_pid=481:mpegts_pmt_start_pid=480');
+  const parts = [
+    ['film0.ts', 'film1.ts'],
+    ['advert0.ts', 'advert1.ts'],
+    ['film2.ts', 'film3.ts'],
+  ];
+  const listed = parts.map((part) => part.map((name) => `#EXTINF:2,\n/${name}?t=TOKEN\n`).join(''));
+  mediaPlaylist = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n${listed.join('#EXT-X-DISCONTINUITY\n')}`;
+  const input = ['-v', 'error', '-live_start_index', '0', '-i', `${relay}/lake/master.m3u8`];
+  const recording = join(folder, 'recording.ts');
+  await promisify(execFile)('ffmpeg', [...input, '-c', 'copy', '-frames:v', '280', recording]);
+  const show = '-v error -count_packets -show_entries stream=nb_read_packets -of csv=p=0'.split(' ');
+  const [pictures, sounds] = execFileSync('ffprobe', [...show, recording])
+    .toString()
+    .split(/\s+/)
+    .map(Number);
+  expect(pictures).toBe(280);
+  expect(sounds).toBeGreaterThan(450);
+});
+
 test('carries a playlist channel, whose address leads to the stream again after its tokens have expired', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   await startPlaylistRelay();
@@ -240,14 +269,12 @@ test.each([
     const names = (name: string, from: number, to: number) =>
       Array.from({ length: to - from }, (_, index) => `${name}KIND-${from + index}.ts`);
     const parts = [names('film', 0, 3), names('advert', 0, 7), names('film', 3, 7)];
-    for (const [number, name] of key === '' ? [] : parts.flat().entries()) {
-      const vector = Buffer.from(number.toString(16).padStart(32, '0'), 'hex');
-      for (const file of ['0', '1'].map((kind) => join(folder, name.replace('KIND', kind)))) {
-        const cipher = createCipheriv('aes-128-cbc', SECRET, vector);
-        writeFileSync(file, Buffer.concat([cipher.update(readFileSync(file)), cipher.final()]));
-      }
-    }
-    writeFileSync(join(folder, 'key'), SECRET);
+    for (const kind of ['0', '1'])
+      if (key !== '')
+        encrypt(
+          folder,
+          parts.flat().map((name) => name.replace('KIND', kind)),
+        );
     const listed = parts.map((part) => part.map((name) => `#EXTINF:2,\n/${name}?t=TOKEN\n`).join(''));
     mediaPlaylist = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n${key}${listed.join('#EXT-X-DISCONTINUITY\n')}`;
     const sound = '#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",NAME="a",URI="/1.m3u8?t=one"';
@@ -606,3 +633,14 @@ test('does not repeat a request when the connection breaks during the response, 
   await new Promise((resolve) => setTimeout(resolve, 100)); // a second request would arrive meanwhile
   expect(asked).toHaveLength(before + 1);
 });
+
+/** Encrypts the segments of a playlist, which are numbered from 0, and writes the key. */
+function encrypt(folder: string, names: readonly string[]): void {
+  writeFileSync(join(folder, 'key'), SECRET);
+  for (const [number, name] of names.entries()) {
+    const vector = Buffer.from(number.toString(16).padStart(32, '0'), 'hex');
+    const cipher = createCipheriv('aes-128-cbc', SECRET, vector);
+    const file = join(folder, name);
+    writeFileSync(file, Buffer.concat([cipher.update(readFileSync(file)), cipher.final()]));
+  }
+}

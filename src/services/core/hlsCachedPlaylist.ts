@@ -3,7 +3,7 @@ import { config } from '../../config.js';
 
 let backendSetting: boolean | null = null;
 
-/** Sets the backend's setting. Null means that the backend has none, or is not connected. */
+/** Sets the backend's setting. Null means that the backend has none, or that it is unknown until the tunnel is connected. */
 export function setHlsCachedPlaylist(setting: boolean | null): void {
   backendSetting = setting;
 }
@@ -13,7 +13,7 @@ export function getHlsCachedPlaylistEnabled(): boolean {
   return backendSetting ?? config.useCachedPlaylist;
 }
 
-/** Returns true only when the backend has switched the cache off, not when the tunnel is down. */
+/** Returns true only when the backend has switched the cache off, not when its setting is unknown. */
 export function isHlsCachedPlaylistRefused(): boolean {
   return backendSetting === false;
 }

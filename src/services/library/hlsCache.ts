@@ -74,7 +74,7 @@ export async function ensurePlaylist(
   const isReady = !job && (await isCacheFresh(rendition, version));
   // No `await` from here to `trackJob`, or two simultaneous requests would start two conversions.
   job ??= jobOf(rendition);
-  // While the tunnel is down, the switch is unknown. Then only videos that are being watched continue.
+  // Before the tunnel is connected, the switch is unknown. Then only videos that are being watched continue.
   if (!getHlsCachedPlaylistEnabled() && !job && !(isReady && isInUse(rendition))) return null;
   if (!job && !isReady) {
     if (isSpaceNeededToRecord()) return null;

@@ -198,11 +198,9 @@ function serve(opened: WebSocket): void {
 }
 
 function followLoss(link: TunnelLink, code: number, reason: string): void {
-  socket = null;
+  socket = null; // the backend's settings still count, or no film would play at home during an outage
   followContest(link, code);
   wasAccepted = link.acceptedAtMs !== null;
-  // Without the setting, no film would play on an agent that leaves the connection to another one for days.
-  if (!isLeftToRecorder()) setHlsCachedPlaylist(null);
   const tokenRejected = code === REJECTED_TOKEN_CODE;
   if (tokenRejected && reason === INVALID_CREDENTIAL_REASON) {
     console.warn(
@@ -289,7 +287,7 @@ function clearReconnect(): void {
   reconnect = null;
 }
 
-/** Removes the socket, and resets the settings that came through it. Returns the socket, which may still be open. */
+/** Removes the socket, and resets the account's settings that came through it. Returns the socket, which may still be open. */
 function forgetSocket(): WebSocket | null {
   const forgotten = socket;
   socket = null;

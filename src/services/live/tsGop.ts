@@ -10,6 +10,12 @@ export interface StreamFacts {
   videoType: number | null;
 }
 
+export interface ProgramStream {
+  pid: number;
+  /** The code of its format, as in the program map. */
+  type: number;
+}
+
 export interface ChunkScan {
   /** The position of the last packet that starts a group of pictures; -1 when there is none. */
   lastGopAt: number;
@@ -20,7 +26,7 @@ export interface ChunkScan {
 
 export const TS_PACKET = 188;
 export const SYNC_BYTE = 0x47;
-const PAT_PID = 0;
+export const PAT_PID = 0;
 const PAT_TABLE_ID = 0;
 const PMT_TABLE_ID = 2;
 const CRC_BYTES = 4;
@@ -87,16 +93,21 @@ export function parsePat(bytes: Buffer, packet: number): number | null {
 }
 
 /** Returns the first video stream of a program map. */
-export function parsePmt(bytes: Buffer, packet: number): { pid: number; type: number } | null {
+export function parsePmt(bytes: Buffer, packet: number): ProgramStream | null {
+  return listStreams(bytes, packet)?.find(({ type }) => VIDEO_TYPES.includes(type)) ?? null;
+}
+
+/** Returns the streams of a program map; null when the packet holds no such table. */
+export function listStreams(bytes: Buffer, packet: number): ProgramStream[] | null {
   const section = findSection(bytes, packet, PMT_TABLE_ID);
   if (section === null || section.start + 12 > section.end) return null;
+  const streams: ProgramStream[] = [];
   let entry = section.start + 12 + readLength(bytes, section.start + 10);
   while (entry + 5 <= section.end) {
-    const type = bytes.readUInt8(entry);
-    if (VIDEO_TYPES.includes(type)) return { pid: readPid(bytes, entry + 1), type };
+    streams.push({ pid: readPid(bytes, entry + 1), type: bytes.readUInt8(entry) });
     entry += 5 + readLength(bytes, entry + 3);
   }
-  return null;
+  return streams;
 }
 
 /** Returns true when a decoder can start with this packet of the video stream. */
@@ -168,6 +179,6 @@ function readLength(bytes: Buffer, at: number): number {
   return bytes.readUInt16BE(at) & 0xfff;
 }
 
-function copyPacket(bytes: Buffer, packet: number): Buffer {
+export function copyPacket(bytes: Buffer, packet: number): Buffer {
   return Buffer.from(bytes.subarray(packet, packet + TS_PACKET));
 }

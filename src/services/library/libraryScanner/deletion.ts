@@ -5,10 +5,11 @@ import { failedStatus, failureMessage } from '../../../session/http.js';
 import { isInside } from '../../../util/isInside.js';
 import { forEachLimited } from '../../../util/limit.js';
 import { isDriveThere } from '../../core/driveState.js';
+import { loadImportedRecordings } from '../importedRecordings.js';
 import type { LibraryFolder } from '../libraryFolders.js';
 import type { LibraryItemRow } from '../libraryItems.js';
 import { isReportedHere } from '../libraryItems.js';
-import { forgetMountPoint } from './mountPoints.js';
+import { forgetMountPoint, isDeleted } from './mountPoints.js';
 import { sendWithBackoff } from './requests.js';
 import type { ScanAccount } from './skips.js';
 import { createProgress, isScanStopped, setScanState } from './state.js';
@@ -42,7 +43,24 @@ export async function findDeleted(
   const present = new Set<string>();
   for (const folder of new Set(missing.map(([path]) => dirname(path))))
     if (!isScanStopped() && (await isDriveThere(folder))) present.add(folder);
-  return missing.filter(([path]) => present.has(dirname(path))).map(([, row]) => row);
+  const isRecordingElsewhere = createMoveFinder();
+  const deleted: LibraryItemRow[] = [];
+  for (const [path, row] of missing)
+    if (present.has(dirname(path)) && !(await isRecordingElsewhere(path))) deleted.push(row);
+  return deleted;
+}
+
+/**
+ * Returns a function that tells whether a path is the former one of a recording that the household has moved, for example to a new
+ * drive that is not in the library. Its item still plays.
+ */
+function createMoveFinder(): (path: string) => Promise<boolean> {
+  const places = new Map(loadImportedRecordings().map((record) => [record.source_path, record.real_path]));
+  return async (path) => {
+    const place = places.get(path) ?? path;
+    if (place === path) return false;
+    return !(await isDriveThere(place)) || !(await isDeleted(place).catch(() => false));
+  };
 }
 
 /**

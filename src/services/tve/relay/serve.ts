@@ -19,9 +19,11 @@ import { depsOf, openPlaylist, STREAM_FILE, serveStream } from './playlistChanne
 import { prepareNetwork } from './prepare.js';
 import { followLoad } from './quality.js';
 import { renewAddress } from './renewal.js';
+import { withPidsOf } from './samePids.js';
 import { findSegment } from './segments.js';
 import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
+import type { Segment } from './timeline.js';
 import { onOneClock } from './timeline.js';
 
 /** ffmpeg ends a live stream when a playlist takes 10 s. */
@@ -66,10 +68,11 @@ async function serveMaster(deps: RelayDeps, res: ServerResponse, entry: RelayEnt
   sendPlaylist(res, buildLocalMaster(video, relayPath(id, 'video.m3u8'), sound));
 }
 
-/** Returns to the best quality, and forgets the clock of what was played before. */
+/** Returns to the best quality, and forgets the clock and the PIDs of what was played before. */
 function beginAnew(entry: RelayEntry): void {
   entry.renditions.video = pickVariant(entry.variants) ?? entry.renditions.video;
   entry.timelines = { video: null, audio: null };
+  entry.programs = { video: null, audio: null };
 }
 
 /**
@@ -137,15 +140,31 @@ async function serveResource(
   }
   const received = segment?.kind === 'video' ? followLoad(deps, entry, segment, body, askedAt) : body;
   const data = toPlain === null ? received : toPlain(received);
-  const needsClock = segment !== null && hasSeparateSound(entry);
-  const isUnchanged = toPlain === null && !needsClock;
+  // Another recording or viewer may already have read a newer playlist, which no longer has the segment.
+  const kind = segment?.kind ?? (entry.renditions.audio === null ? 'video' : null);
+  const isReadable = kind !== null && !staysEncrypted(entry, entry.lastPlaylists[kind] ?? '');
+  const isUnchanged = toPlain === null && !isReadable;
   const passed = (isUnchanged ? PASSED_HEADERS : PASSED_IF_CHANGED).flatMap((name) => {
     const value = answered[name];
     return value === undefined ? [] : [[name, value] as const];
   });
   res.writeHead(status, { 'cache-control': 'no-store', ...Object.fromEntries(passed) });
   // If one side closes its connection, the other one is closed too.
-  await pipeline(needsClock ? onOneClock(entry.timelines, segment, data) : data, res).catch(() => {});
+  await pipeline(isReadable ? forOneStream(entry, kind, segment, data) : data, res).catch(() => {});
+}
+
+/** Makes a segment fit to those before it: its PIDs, and its clock if picture and sound are separate. */
+function forOneStream(
+  entry: RelayEntry,
+  kind: MediaKind,
+  segment: Segment | null,
+  data: Readable,
+): AsyncGenerator<Buffer> {
+  const { programs, timelines } = entry;
+  const samePids = withPidsOf(programs[kind], data, (program) => {
+    programs[kind] ??= program;
+  });
+  return segment !== null && hasSeparateSound(entry) ? onOneClock(timelines, segment, samePids) : samePids;
 }
 
 /** Returns true if the time stamps of picture and sound have to be brought together, and the relay can read them. */

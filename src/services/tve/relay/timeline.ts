@@ -3,7 +3,6 @@
  * anew, and ffmpeg always reads the earlier of the two streams: adverts would be silent and the picture would stand still
  * afterwards, or the sound would be missing until the end of a recording.
  */
-import type { Readable } from 'node:stream';
 import { payloadStart, SYNC_BYTE, startsUnit, TS_PACKET, TsAligner } from '../../live/tsGop.js';
 
 export interface Timelines {
@@ -42,12 +41,12 @@ const LONGEST_GAP = 60 * CLOCK;
 export async function* onOneClock(
   timelines: Timelines,
   segment: Segment,
-  data: Readable,
+  data: AsyncIterable<Buffer>,
 ): AsyncGenerator<Buffer> {
   const aligner = new TsAligner();
   let isTransportStream: boolean | null = null;
   let offset: number | null = null;
-  for await (const chunk of data as AsyncIterable<Buffer>) {
+  for await (const chunk of data) {
     isTransportStream ??= chunk[0] === SYNC_BYTE;
     if (!isTransportStream) {
       yield chunk;
