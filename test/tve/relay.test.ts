@@ -181,7 +181,10 @@ test('records a stream of fragmented MP4 readably when it begins with an advert 
   expect(heights.toString()).toMatch(/^(180\D+){50}(360\D+){40}$/);
 });
 
-test('records a film to its end when its adverts have other PIDs', async () => {
+test.each([
+  ['', ''],
+  [' and the network encrypts its stream', '#EXT-X-KEY:METHOD=AES-128,URI="/key?t=TOKEN"\n'],
+])('records a film to its end when its adverts have other PIDs%s', async (_, key) => {
   const folder = mkdtempSync(join(tmpdir(), 'segments-'));
   segmentFolder = folder;
   const encode = (name: string, pids: string) => {
@@ -196,8 +199,9 @@ test('records a film to its end when its adverts have other PIDs', async () => {
     ['advert0.ts', 'advert1.ts'],
     ['film2.ts', 'film3.ts'],
   ];
+  if (key !== '') encrypt(folder, parts.flat());
   const listed = parts.map((part) => part.map((name) => `#EXTINF:2,\n/${name}?t=TOKEN\n`).join(''));
-  mediaPlaylist = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n${listed.join('#EXT-X-DISCONTINUITY\n')}`;
+  mediaPlaylist = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n${key}${listed.join('#EXT-X-DISCONTINUITY\n')}`;
   const input = ['-v', 'error', '-live_start_index', '0', '-i', `${relay}/lake/master.m3u8`];
   const recording = join(folder, 'recording.ts');
   await promisify(execFile)('ffmpeg', [...input, '-c', 'copy', '-frames:v', '280', recording]);
@@ -466,8 +470,8 @@ test('continues the segment numbers when the network begins to count anew, becau
   expect(await numberAfter(6, 7)).toBe(1004);
   expect(await numberAfter(2, 8)).toBe(1005);
   // Without an IV, the network's own number is part of the decryption.
-  expect((await playlist()).text.match(/IV=0x\w+/g)).toEqual(
-    [8, 9, 10].map((n) => `IV=0x${n.toString(16).padStart(32, '0')}`),
+  expect((await playlist()).text.match(/\w+(?=\.ts$)/gm)).toEqual(
+    [8, 9, 10].map((n) => n.toString(16).padStart(32, '0')),
   );
   expect(await numberAfter(2, 5000)).toBeGreaterThan(5000);
 });

@@ -4,7 +4,7 @@
  * Fragmented MP4 describes its pictures in an initialisation section, and ffmpeg uses only the first one of a stream. Adverts with
  * another one would be unreadable, and so would be the whole programme after a start during an advert.
  *
- * Encrypted segments are decrypted if the relay has to change their time stamps.
+ * Encrypted segments are decrypted, because the relay may have to change their PIDs and time stamps.
  */
 import { createDecipheriv } from 'node:crypto';
 import type { Readable } from 'node:stream';
@@ -25,8 +25,8 @@ const TO_TRANSPORT_STREAM = [
 ];
 
 /** Returns true if ffmpeg has to decrypt the segments of the playlist itself. */
-export function staysEncrypted({ renditions }: RelayEntry, playlist: string): boolean {
-  const isPlain = renditions.audio !== null && !playlist.includes(MAP_TAG) && !playlist.includes('BYTERANGE');
+export function staysEncrypted(playlist: string): boolean {
+  const isPlain = !playlist.includes(MAP_TAG) && !playlist.includes('BYTERANGE');
   return !isPlain && classifyEncryption(playlist) !== 'none';
 }
 
@@ -36,7 +36,7 @@ export function staysEncrypted({ renditions }: RelayEntry, playlist: string): bo
  */
 export function withPlainSegments(entry: RelayEntry, playlist: string): string {
   const isPlain = !playlist.includes(MAP_TAG) && classifyEncryption(playlist) === 'none';
-  if (isPlain || playlist.includes('BYTERANGE') || staysEncrypted(entry, playlist)) return playlist;
+  if (isPlain || playlist.includes('BYTERANGE') || staysEncrypted(playlist)) return playlist;
   let number = firstSegmentNumber(playlist);
   let section = '';
   let key = '';

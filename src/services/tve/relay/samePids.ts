@@ -3,16 +3,8 @@
  * of the first segment: a recording would get nothing more, and live TV would stand still.
  */
 import type { ProgramStream } from '../../live/tsGop.js';
-import {
-  copyPacket,
-  listStreams,
-  PAT_PID,
-  parsePat,
-  readPid,
-  SYNC_BYTE,
-  TS_PACKET,
-  TsAligner,
-} from '../../live/tsGop.js';
+import { copyPacket, listStreams, PAT_PID, parsePat, readPid } from '../../live/tsGop.js';
+import { changePackets } from './packets.js';
 
 /** The tables of the first segment, which all others get, too. */
 export interface Program {
@@ -26,44 +18,31 @@ export interface Program {
 const NO_STREAM = 0x1fff;
 
 /** Yields a segment with the PIDs of `first`. If that is null, the segment is the first one, and is passed to `remember`. */
-export async function* withPidsOf(
+export function withPidsOf(
   first: Program | null,
   data: AsyncIterable<Buffer>,
   remember: (program: Program) => void,
 ): AsyncGenerator<Buffer> {
-  const aligner = new TsAligner();
-  let isTransportStream: boolean | null = null;
   let pat: Buffer | null = null;
   let pmtPid: number | null = null;
   let pids = new Map<number, number>();
-  for await (const chunk of data) {
-    isTransportStream ??= chunk[0] === SYNC_BYTE;
-    if (!isTransportStream) {
-      yield chunk;
-      continue;
+  return changePackets(data, (packets, packet) => {
+    const pid = readPid(packets, packet + 1);
+    const streams = pid === pmtPid ? listStreams(packets, packet) : null;
+    const same = pids.get(pid);
+    if (pid === PAT_PID) {
+      pat = copyPacket(packets, packet);
+      pmtPid = parsePat(packets, packet) ?? pmtPid;
+      if (first !== null && pmtPid !== first.pmtPid) replacePacket(packets, packet, first.pat);
+    } else if (streams !== null && pmtPid !== null && first !== null) {
+      pids = matchPids(streams, first.streams);
+      if (pids.size > 0 || pmtPid !== first.pmtPid) replacePacket(packets, packet, first.pmt);
+    } else if (streams !== null && pmtPid !== null && pat !== null) {
+      remember({ pat, pmt: copyPacket(packets, packet), pmtPid, streams });
+    } else if (same !== undefined) {
+      packets.writeUInt16BE((packets.readUInt16BE(packet + 1) & 0xe000) | same, packet + 1);
     }
-    const packets = Buffer.from(aligner.push(chunk));
-    for (let packet = 0; packet < packets.length; packet += TS_PACKET) {
-      const pid = readPid(packets, packet + 1);
-      if (pid === PAT_PID) {
-        pat = copyPacket(packets, packet);
-        pmtPid = parsePat(packets, packet) ?? pmtPid;
-        if (first !== null && pmtPid !== first.pmtPid) replacePacket(packets, packet, first.pat);
-      } else if (pid === pmtPid) {
-        const streams = listStreams(packets, packet);
-        if (streams === null) continue;
-        if (first !== null) {
-          pids = matchPids(streams, first.streams);
-          if (pids.size > 0 || pmtPid !== first.pmtPid) replacePacket(packets, packet, first.pmt);
-        } else if (pat !== null) remember({ pat, pmt: copyPacket(packets, packet), pmtPid, streams });
-      } else {
-        const same = pids.get(pid);
-        if (same !== undefined)
-          packets.writeUInt16BE((packets.readUInt16BE(packet + 1) & 0xe000) | same, packet + 1);
-      }
-    }
-    yield packets;
-  }
+  });
 }
 
 /** Returns the PID of the first segment for each PID of this one; nothing if they are the same already. */

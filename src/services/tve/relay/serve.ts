@@ -142,7 +142,7 @@ async function serveResource(
   const data = toPlain === null ? received : toPlain(received);
   // Another recording or viewer may already have read a newer playlist, which no longer has the segment.
   const kind = segment?.kind ?? (entry.renditions.audio === null ? 'video' : null);
-  const isReadable = kind !== null && !staysEncrypted(entry, entry.lastPlaylists[kind] ?? '');
+  const isReadable = kind !== null && !staysEncrypted(entry.lastPlaylists[kind] ?? '');
   const isUnchanged = toPlain === null && !isReadable;
   const passed = (isUnchanged ? PASSED_HEADERS : PASSED_IF_CHANGED).flatMap((name) => {
     const value = answered[name];
@@ -170,7 +170,7 @@ function forOneStream(
 /** Returns true if the time stamps of picture and sound have to be brought together, and the relay can read them. */
 function hasSeparateSound(entry: RelayEntry): boolean {
   const { video, audio } = entry.lastPlaylists;
-  return entry.renditions.audio !== null && ![video, audio].some((text) => staysEncrypted(entry, text ?? ''));
+  return entry.renditions.audio !== null && ![video, audio].some((text) => staysEncrypted(text ?? ''));
 }
 
 function isFound({ status }: UpstreamResponse): boolean {

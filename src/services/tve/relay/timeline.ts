@@ -3,7 +3,8 @@
  * anew, and ffmpeg always reads the earlier of the two streams: adverts would be silent and the picture would stand still
  * afterwards, or the sound would be missing until the end of a recording.
  */
-import { payloadStart, SYNC_BYTE, startsUnit, TS_PACKET, TsAligner } from '../../live/tsGop.js';
+import { payloadStart, startsUnit, TS_PACKET } from '../../live/tsGop.js';
+import { changePackets } from './packets.js';
 
 export interface Timelines {
   video: Timeline | null;
@@ -38,30 +39,19 @@ const NEAR = 30 * CLOCK;
 const LONGEST_GAP = 60 * CLOCK;
 
 /** Yields a segment with its time stamps on the continuous clock. Sound without a transport stream stays as it is. */
-export async function* onOneClock(
+export function onOneClock(
   timelines: Timelines,
   segment: Segment,
   data: AsyncIterable<Buffer>,
 ): AsyncGenerator<Buffer> {
-  const aligner = new TsAligner();
-  let isTransportStream: boolean | null = null;
   let offset: number | null = null;
-  for await (const chunk of data) {
-    isTransportStream ??= chunk[0] === SYNC_BYTE;
-    if (!isTransportStream) {
-      yield chunk;
-      continue;
+  return changePackets(data, (packets, packet) => {
+    for (const at of stampsOf(packets, packet)) {
+      const stamp = readStamp(packets, at);
+      offset ??= offsetFor(timelines, segment, stamp);
+      writeStamp(packets, at, stamp + offset);
     }
-    const packets = Buffer.from(aligner.push(chunk));
-    for (let packet = 0; packet < packets.length; packet += TS_PACKET) {
-      for (const at of stampsOf(packets, packet)) {
-        const stamp = readStamp(packets, at);
-        offset ??= offsetFor(timelines, segment, stamp);
-        writeStamp(packets, at, stamp + offset);
-      }
-    }
-    yield packets;
-  }
+  });
 }
 
 /** Returns what is added to the time stamps of a segment whose first one is `start`. */
