@@ -12,6 +12,8 @@ import { errorText } from '../../src/util/records.js';
 
 const MAX_TRIES = 5;
 
+type MessageListener = Parameters<DataChannel['onMessage']>[0];
+
 export interface P2pPlayer {
   readonly channel: DataChannel;
   /** All received messages, oldest first. For a chunk, only the length of its payload. */
@@ -68,17 +70,10 @@ export async function connectP2pPlayer(
   signal: (offer: string) => Promise<string>,
   options?: P2pPlayerOptions,
 ): Promise<P2pPlayer> {
-  let link: Awaited<ReturnType<typeof openChannel>> = null;
-  for (let tries = 0; link === null; tries++) {
-    if (tries === MAX_TRIES) throw new Error('the library could not connect');
-    link = await openChannel(signal, options);
-  }
-  const { connection, channel, closed } = link;
-
   const received: P2pPlayer['received'] = [];
   const waiting = new Map<number, { response: P2pResponse; pieces: Buffer[]; done(): void }>();
   let nextId = 1;
-  channel.onMessage((message) => {
+  const onMessage: MessageListener = (message) => {
     if (typeof message === 'string') {
       const frame = parseAgentFrame(message);
       if (frame) take(frame);
@@ -88,7 +83,7 @@ export async function connectP2pPlayer(
     if (!chunk) return;
     received.push({ t: 'chunk', id: chunk.id, bytes: chunk.payload.length });
     waiting.get(chunk.id)?.pieces.push(chunk.payload);
-  });
+  };
 
   function take(frame: AgentFrame): void {
     received.push(frame);
@@ -99,6 +94,13 @@ export async function connectP2pPlayer(
     if (frame.t === 'err') entry.response.error = frame.e;
     if (frame.t !== 'head') entry.done();
   }
+
+  let link: Awaited<ReturnType<typeof openChannel>> = null;
+  for (let tries = 0; link === null; tries++) {
+    if (tries === MAX_TRIES) throw new Error('the library could not connect');
+    link = await openChannel(signal, onMessage, options);
+  }
+  const { connection, channel, closed } = link;
 
   return {
     channel,
@@ -127,9 +129,11 @@ export async function connectP2pPlayer(
  */
 async function openChannel(
   signal: (offer: string) => Promise<string>,
+  onMessage: MessageListener,
   options?: P2pPlayerOptions,
 ): Promise<{ connection: PeerConnection; channel: DataChannel; closed: Promise<void> } | null> {
   const { sdp, connection, channel } = await offerP2p(options);
+  channel.onMessage(onMessage); // the agent can close the channel as soon as it is open
   const opened = new Promise<void>((resolve) => channel.onOpen(resolve));
   const closed = new Promise<void>((resolve) => channel.onClosed(resolve)).then(() => connection.close());
   const failed = new Promise<null>((resolve) =>

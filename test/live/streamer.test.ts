@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startHousehold } from '../household.js';
 import { playable } from './playable.js';
 
@@ -165,10 +165,16 @@ test('viewers who are behind live or paused keep the pictures while the tuner bo
   const listed = () => Promise.all(channels.map((channel) => segmentsOf(channel)));
   const [before, paused] = [await listed(), 'lan:10.0.0.8'];
   live.noteStreamConsumer('7.1', paused, { segment: 'stream0.ts', now: Date.now() - 60_000 });
-  const watching = setInterval(() => {
+  const watch = () => {
     live.noteStreamConsumer('2.2', 'lan:10.0.0.9', { segment: 'stream0.ts' });
     live.noteStreamConsumer('7.1', paused);
-  }, 500);
+  };
+  watch();
+  const watching = setInterval(watch, 500);
+  onTestFinished(async () => {
+    clearInterval(watching);
+    await box.powerOn();
+  });
   const encoders = new Set<unknown>();
   await box.powerOff();
   await vi.waitFor(
@@ -185,7 +191,6 @@ test('viewers who are behind live or paused keep the pictures while the tuner bo
     { timeout: 30_000 },
   );
   expect((await listed()).map(({ first }) => first)).toEqual(before.map(({ first }) => first));
-  clearInterval(watching);
 });
 
 test('a channel that is stopped and restarted repeatedly always plays, with increasing segment numbers', async () => {
