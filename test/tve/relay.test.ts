@@ -181,9 +181,11 @@ test('records a stream of fragmented MP4 readably when it begins with an advert 
   expect(heights.toString()).toMatch(/^(180\D+){50}(360\D+){40}$/);
 });
 
+const KEY_TAG = '#EXT-X-KEY:METHOD=AES-128,URI="/key?t=TOKEN"\n';
+
 test.each([
   ['', ''],
-  [' and the network encrypts its stream', '#EXT-X-KEY:METHOD=AES-128,URI="/key?t=TOKEN"\n'],
+  [' and the network encrypts its stream', KEY_TAG],
 ])('records a film to its end when its adverts have other PIDs%s', async (_, key) => {
   const folder = mkdtempSync(join(tmpdir(), 'segments-'));
   segmentFolder = folder;
@@ -212,6 +214,20 @@ test.each([
     .map(Number);
   expect(pictures).toBe(280);
   expect(sounds).toBeGreaterThan(450);
+});
+
+test('finds the stream again when the key of a segment has expired', async () => {
+  segmentFolder = mkdtempSync(join(tmpdir(), 'segments-'));
+  writeFileSync(join(segmentFolder, 'film'), 'A film.');
+  encrypt(segmentFolder, ['film']);
+  mediaPlaylist = `#EXTM3U\n${KEY_TAG}#EXTINF:2,\n/film?t=TOKEN\n`;
+  await prepareNetwork('lake');
+  const expired = segmentOf((await playlist()).text);
+  now += 30_000;
+  token = 'two';
+  expect(await get(expired)).toMatchObject({ status: 502 });
+  expect(harvests).toHaveLength(2);
+  expect((await get(segmentOf((await playlist()).text))).text).toMatch(/^A film\./);
 });
 
 test('carries a playlist channel, whose address leads to the stream again after its tokens have expired', async () => {
@@ -253,7 +269,7 @@ test('carries a playlist channel, whose address leads to the stream again after 
 
 test.each([
   ['', ''],
-  [' and encrypts it', '#EXT-X-KEY:METHOD=AES-128,URI="/key?t=TOKEN"\n'],
+  [' and encrypts it', KEY_TAG],
 ])(
   'records adverts with their sound when their clock begins anew and the network sends the sound separately%s',
   async (_, key) => {
@@ -640,7 +656,7 @@ test('does not repeat a request when the connection breaks during the response, 
 
 /** Encrypts the segments of a playlist, which are numbered from 0, and writes the key. */
 function encrypt(folder: string, names: readonly string[]): void {
-  writeFileSync(join(folder, 'key'), SECRET);
+  writeFileSync(join(folder, 'key'), `${SECRET}\n`); // as some servers store it
   for (const [number, name] of names.entries()) {
     const vector = Buffer.from(number.toString(16).padStart(32, '0'), 'hex');
     const cipher = createCipheriv('aes-128-cbc', SECRET, vector);

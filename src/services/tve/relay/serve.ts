@@ -1,6 +1,5 @@
 /** Answers ffmpeg: the local master playlist, the rewritten media playlists, and the segments and keys that they name. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { settledWithin } from '../../../util/settledWithin.js';
 import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
@@ -118,7 +117,7 @@ async function serveResource(
   const segment = findSegment(entry, url);
   const askedAt = deps.now();
   let upstream: UpstreamResponse;
-  let toPlain: ((segment: Readable) => Readable) | null;
+  let toPlain: Awaited<ReturnType<typeof plainReader>>;
   try {
     toPlain = await plainReader(deps, entry, query);
     upstream = await load(url);
@@ -158,7 +157,7 @@ function forOneStream(
   entry: RelayEntry,
   kind: MediaKind,
   segment: Segment | null,
-  data: Readable,
+  data: AsyncIterable<Buffer>,
 ): AsyncGenerator<Buffer> {
   const { programs, timelines } = entry;
   const samePids = withPidsOf(programs[kind], data, (program) => {
