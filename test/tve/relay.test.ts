@@ -182,11 +182,13 @@ test('records a stream of fragmented MP4 readably when it begins with an advert 
 });
 
 const KEY_TAG = '#EXT-X-KEY:METHOD=AES-128,URI="/key?t=TOKEN"\n';
+const OTHER_PIDS = 'mpegts_start_pid=481:mpegts_pmt_start_pid=480';
 
 test.each([
-  ['', ''],
-  [' and the network encrypts its stream', KEY_TAG],
-])('records a film to its end when its adverts have other PIDs%s', async (_, key) => {
+  ['have other PIDs', '', OTHER_PIDS],
+  ['have other PIDs and the network encrypts its stream', KEY_TAG, OTHER_PIDS],
+  ['have the sound where the film has its picture', '', 'mpegts_start_pid=256 -map 1 -map 0'],
+])('records a film to its end when its adverts %s', async (_, key, advertPids) => {
   const folder = mkdtempSync(join(tmpdir(), 'segments-'));
   segmentFolder = folder;
   const encode = (name: string, pids: string) => {
@@ -195,7 +197,7 @@ test.each([
     execFileSync('ffmpeg', `-v error ${input} ${output}`.split(' '), { cwd: folder });
   };
   encode('film', 'mpegts_start_pid=256:mpegts_pmt_start_pid=4096');
-  encode('advert', 'mpegts_start_pid=481:mpegts_pmt_start_pid=480');
+  encode('advert', advertPids);
   const parts = [
     ['film0.ts', 'film1.ts'],
     ['advert0.ts', 'advert1.ts'],

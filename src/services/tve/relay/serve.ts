@@ -18,7 +18,7 @@ import { depsOf, openPlaylist, STREAM_FILE, serveStream } from './playlistChanne
 import { prepareNetwork } from './prepare.js';
 import { followLoad } from './quality.js';
 import { renewAddress } from './renewal.js';
-import { withPidsOf } from './samePids.js';
+import { withSamePids } from './samePids.js';
 import { findSegment } from './segments.js';
 import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
@@ -160,9 +160,7 @@ function forOneStream(
   data: AsyncIterable<Buffer>,
 ): AsyncGenerator<Buffer> {
   const { programs, timelines } = entry;
-  const samePids = withPidsOf(programs[kind], data, (program) => {
-    programs[kind] ??= program;
-  });
+  const samePids = withSamePids(programs, kind, data);
   return segment !== null && hasSeparateSound(entry) ? onOneClock(timelines, segment, samePids) : samePids;
 }
 
