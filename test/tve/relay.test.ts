@@ -232,6 +232,21 @@ test('finds the stream again when the key of a segment has expired', async () =>
   expect((await get(segmentOf((await playlist()).text))).text).toMatch(/^A film\./);
 });
 
+test('ends the request for a segment when ffmpeg has left, also while the site sends nothing', async () => {
+  await prepareNetwork('lake');
+  const segment = segmentOf((await playlist()).text);
+  const packets = Buffer.alloc(10 * 188, 0x47);
+  const ended = new Promise((resolve) => {
+    site.removeAllListeners('request').on('request', (_, res: ServerResponse) => {
+      res.once('close', resolve).writeHead(200).write(packets);
+    });
+  });
+  const leaving = new AbortController();
+  await fetch(new URL(segment, relay), { signal: leaving.signal });
+  leaving.abort();
+  await ended;
+});
+
 test('carries a playlist channel, whose address leads to the stream again after its tokens have expired', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   await startPlaylistRelay();

@@ -148,7 +148,8 @@ async function serveResource(
     return value === undefined ? [] : [[name, value] as const];
   });
   res.writeHead(status, { 'cache-control': 'no-store', ...Object.fromEntries(passed) });
-  // If one side closes its connection, the other one is closed too.
+  // If one side closes its connection, the other one is closed too. By itself, a generator would first wait for more data.
+  res.once('close', () => body.destroy());
   await pipeline(isReadable ? forOneStream(entry, kind, segment, data) : data, res).catch(() => {});
 }
 
