@@ -263,6 +263,11 @@ test('carries a playlist channel, whose address leads to the stream again after 
   site.prependListener('request', (req: IncomingMessage) => {
     if (req.url === '/list.m3u8') req.url = `/moved.m3u8?t=${token}`; // the household's playlist has no tokens
   });
+  /** ffmpeg reads a channel without the relay if the relay cannot carry its stream. */
+  const expectRedirect = async (path: string) => {
+    const refused = await fetch(viaRelay(path), { redirect: 'manual' });
+    expect([refused.status, refused.headers.get('location')]).toEqual([302, `${base}${path}`]);
+  };
   const master = await get(viaRelay('/list.m3u8'));
   const video = master.text.trim().split('\n').at(-1) ?? '';
   const first = await get(video);
@@ -274,14 +279,15 @@ test('carries a playlist channel, whose address leads to the stream again after 
   await vi.waitFor(async () => expect((await get(video)).text).not.toBe(first.text));
   expect(harvests).toEqual(['lake-one', 'lake-two']);
 
+  mediaPlaylist += `seg2.ts?t=TOKEN&${'long'.repeat(750)}\n`;
+  await expectRedirect('/moved.m3u8?t=two');
+
   // ffmpeg reads to the end when the address does not lead to the stream any more, and the recorder begins anew.
   site.removeAllListeners('request').on('request', (_, res: ServerResponse) => res.writeHead(403).end());
   vi.setSystemTime(Date.now() + 60_000);
   await vi.waitFor(async () => expect((await get(video)).text).toMatch(/#EXT-X-ENDLIST\n$/));
 
-  // ffmpeg reads an address without the relay if the relay cannot carry its stream.
-  const refused = await fetch(viaRelay('/list.m3u8'), { redirect: 'manual' });
-  expect([refused.status, refused.headers.get('location')]).toEqual([302, `${base}/list.m3u8`]);
+  await expectRedirect('/list.m3u8');
 });
 
 test.each([
