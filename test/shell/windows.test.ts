@@ -151,9 +151,9 @@ test('the agent’s own page can call its channels but not the network, and a we
 
   const closed = vi.fn();
   theirs.onClosed(closed);
-  await window.hide();
+  await Promise.all([window.hide(), window.show(), window.hide()]); // the user clicks quickly
   expect(window.isVisible()).toBe(false);
-  await click(theirs, 640, 400);
+  await click(theirs, 500, 400); // where the hidden window was
   await desktop.input('key', 'alt+F4');
   await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce(), WAIT);
   await theirs.close();
@@ -342,7 +342,7 @@ test('reports the windows of a killed browser as closed, and starts a new browse
 
 const GNOME = '/usr/bin/mutter'; // the window manager of GNOME, which replaces the desktop's until the end
 
-test.runIf(existsSync(GNOME))('hides a popover and shows it again on GNOME', async () => {
+test.runIf(existsSync(GNOME))('shows a hidden popover and a minimized window again on GNOME', async () => {
   const manager = startProgram([GNOME, '--x11', '--replace'], { env: process.env });
   onTestFinished(() => endProgram(manager));
   await printedLine(manager, manager.stderr, 'Running Mutter');
@@ -353,13 +353,24 @@ test.runIf(existsSync(GNOME))('hides a popover and shows it again on GNOME', asy
     popover: true,
     content: { page: 'page.html' },
   });
-  const { page } = window as unknown as { page: Page };
-  const state = () => page.run('document.visibilityState');
+  const becomes = (shown: ShellWindow, state: string) => {
+    const { page } = shown as unknown as { page: Page };
+    return vi.waitFor(async () => expect(await page.run('document.visibilityState')).toBe(state), WAIT);
+  };
   for (let i = 0; i < 2; i++) {
     await window.hide();
-    await vi.waitFor(async () => expect(await state()).toBe('hidden'), WAIT);
+    await becomes(window, 'hidden');
     await window.show({ x: 300, y: 200, ...size });
-    await vi.waitFor(async () => expect(await state()).toBe('visible'), WAIT);
+    await becomes(window, 'visible');
   }
+
+  const other = await windows.open({ title: 'Second', ...size, content: { page: 'page.html' } });
+  const { frame } = other as unknown as { frame: number };
+  await desktop.input('windowminimize', String(frame));
+  await becomes(other, 'hidden');
+  await click(window, 310, 215); // GNOME then keeps programs from taking the focus
+  await other.show();
+  await becomes(other, 'visible');
   await window.close();
+  await other.close();
 });

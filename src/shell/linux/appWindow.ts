@@ -91,10 +91,10 @@ class AppWindow implements ShellWindow {
       this.visible = true;
       this.shownAt = performance.now();
       await this.hiding;
-      if (this.frame !== null) await restoreMinimized(this.frame);
+      await this.focus(); // a minimized window cannot be moved
     }
     if (place) await this.move(place);
-    if (this.visible) await this.focus();
+    await this.focus();
     if (!place) void this.returnToScreen().catch(() => {}); // a web page may not answer
   }
 
@@ -140,7 +140,11 @@ class AppWindow implements ShellWindow {
     return this.visible;
   }
 
+  /** Also shows the window again when the user has minimized it. Does nothing when it was hidden in the meantime. */
   async focus(): Promise<void> {
+    if (!this.visible) return;
+    const isMinimized = (await this.readBounds()).windowState === 'minimized';
+    if (isMinimized && this.frame !== null) await restoreMinimized(this.frame);
     await this.browser.send('Target.activateTarget', { targetId: this.ids.targetId }).catch(() => {});
   }
 
