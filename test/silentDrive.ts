@@ -33,10 +33,10 @@ export async function mountDrive(folder: string, name = 'nas:/films'): Promise<T
   const program = startProgram(['bindfs', ...options, inside, folder], {
     stdio: ['ignore', 'ignore', 'inherit'],
   });
-  while (spawnSync('mountpoint', ['-q', folder]).status !== 0) {
+  do {
     if (program.exitCode !== null) throw new Error('bindfs could not mount the drive');
-    await delay(20);
-  }
+    await delay(20); // at least once: the agent notices a new drive up to 10 ms late, and until then it must not fall silent
+  } while (spawnSync('mountpoint', ['-q', folder]).status !== 0);
   return {
     inside,
     silence: () => void program.kill('SIGSTOP'),

@@ -57,7 +57,7 @@ export interface BoxFaults {
   answerDelayMs: number;
   /** How long a tuner stays busy after its viewer has left. */
   releaseMs: number;
-  /** A tuner stays busy until the next request was refused, however late that comes. */
+  /** A tuner stays busy until a request was refused, however late that comes. */
   refusesFirst: boolean;
   /** The pages that are answered with 404, as by devices without them. */
   missingPages: string[];
@@ -254,6 +254,7 @@ export class TunerBox {
     const state = { channel, target: request.socket.remoteAddress ?? 'unknown' };
     this.#setTuner(index, state); // without an `await` since the choice, so that two viewers never get the same tuner
     this.#note('connect', path, index);
+    const connectedAtMs = Date.now();
     let stopSending = () => {};
     response.on('close', () => {
       stopSending();
@@ -261,7 +262,8 @@ export class TunerBox {
       const release = () => {
         if (this.#tuners[index] === state) this.#setTuner(index, {});
       };
-      if (this.faults.refusesFirst) this.#afterRefusal.push(release);
+      const hasRefused = this.log.some(({ kind, atMs }) => kind === 'refuse' && atMs >= connectedAtMs);
+      if (this.faults.refusesFirst && !hasRefused) this.#afterRefusal.push(release);
       else this.#later(this.faults.releaseMs, release);
     });
     response.useChunkedEncodingByDefault = false; // the real device sends without chunked encoding until the connection closes

@@ -48,9 +48,9 @@ async function start(): Promise<RunningAgent> {
   return agent;
 }
 
-async function get({ port }: RunningAgent, path: string): Promise<string> {
+async function get({ port, lines }: RunningAgent, path: string): Promise<string> {
   const answer = await fetch(`http://127.0.0.1:${port}/library/${path}`);
-  expect(answer.status, path).toBe(200);
+  expect(answer.status, lines.findLast((line) => line.includes('library 404')) ?? path).toBe(200);
   return answer.text();
 }
 

@@ -20,6 +20,7 @@ import {
   stopCacheSweeper,
   sweepCache,
 } from '../../src/services/library/hlsCache.js';
+import type { FilmRecipe } from './films.js';
 import {
   addCover,
   announceSilentTrack,
@@ -216,11 +217,12 @@ test('converts again when the source disappeared during the first conversion', a
 });
 
 test('converts H.264 video that players cannot show from a copy', async () => {
-  const make = (name: string, video: 'h264' | 'h264TenBit') =>
+  const make = (name: string, video: FilmRecipe['video']) =>
     makeFilm(join(films, name), { video, audio: 'ac3', seconds: 4 });
   const sources = [
     [await make('no times.avi', 'h264'), '160x90'],
     [await make('ten bits.mkv', 'h264TenBit'), '160x90'],
+    [await make('disc.mkv', 'h264OpenGop'), '160x90'],
     [turnFilm(await make('upright.mp4', 'h264'), join(films, 'phone.mp4')), '90x160'],
   ] as const;
   for (const [index, [source, size]] of sources.entries()) {

@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import promises from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { LibraryHousehold } from './libraryHousehold.js';
 import { startLibraryHousehold } from './libraryHousehold.js';
 
@@ -131,14 +132,24 @@ test("the household's recorder takes over the films of a replaced computer, so t
 });
 
 test('a scan does not add removed films again, even while their files cannot be deleted yet', async () => {
-  for (const name of ['Film.mkv', 'Watched.mkv']) home.addFilm(`Films/${name}`);
+  const { unlink } = promises;
+  const spy = vi.spyOn(promises, 'unlink').mockImplementation(async (path) => {
+    if (path === join(films, 'Read-only.mkv')) throw Object.assign(new Error(), { code: 'EACCES' });
+    await unlink(path);
+  });
+  onTestFinished(() => spy.mockRestore());
+  await home.restart(); // the agent copies the functions when it starts
+  for (const name of ['Film.mkv', 'Read-only.mkv', 'Watched.mkv']) home.addFilm(`Films/${name}`);
   await home.scan();
   const { items, purgeQueue } = home.backend.libraryItems;
   const { sendToViewer } = await import('../../src/services/library/hlsCache.js');
   await sendToViewer('lib', listed().get('Films/Watched.mkv')?.id ?? '', async () => {});
   purgeQueue.push(...items.splice(0));
   expect(await home.scan()).toMatchObject({ created: 0 });
-  expect(readdirSync(films)).toEqual(['Watched.mkv']);
+  expect(readdirSync(films).sort()).toEqual(['Read-only.mkv', 'Watched.mkv']);
+  rmSync(join(films, 'Read-only.mkv'));
+  home.addFilm('Films/Read-only.mkv'); // a better copy
+  expect(await home.scan()).toMatchObject({ created: 1 });
 });
 
 test('does not add films whose folder is renamed during the scan until the next scan finds them', async () => {

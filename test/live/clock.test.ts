@@ -50,6 +50,7 @@ function running(channel: string, facts: Partial<LiveStreamEntry> = {}): void {
     lastProgressAt: null,
     lastProgressValue: -1,
     createdAt: now,
+    replacedAt: null,
     lastAccess: now,
     warmSince: null,
     warmHoldMs: 0,
@@ -221,16 +222,17 @@ test('a break watch keeps a stream without viewers running until it expires', ()
   expect(['abc', 3, 5000, ''].map(live.clampBreakWatchSec)).toEqual([900, 10, 1800, 900]);
 });
 
-test('a recording gets a tuner from idle streams first, and then from watched ones', () => {
+test('a recording gets a tuner from idle streams first, then from one that has broken off, and then from watched ones', () => {
   const now = Date.now();
-  running('1.1', { lastAccess: now - 9000 });
+  running('1.1', { lastAccess: now - 9000, lastProgressAt: now });
+  running('1.5', { replacedAt: now - 9000 });
   running('1.2', { warmSince: now - 5000, breakWatchUntil: now + 60_000 });
   running('1.3', { warmSince: now - 3000 });
   running('1.4', { prewarm: true, lastAccess: now - 4000 });
   running('900', { warmSince: now - 9000, lastAccess: now - 90_000, consumesTuner: false });
   const recording = { purpose: 'recording', channel: '5.1' } as const;
-  const inTurn = Array.from({ length: 5 }, () => freeTuner(recording));
-  expect(inTurn).toEqual(['1.4', '1.3', '1.2', '1.1', null]);
+  const inTurn = Array.from({ length: 6 }, () => freeTuner(recording));
+  expect(inTurn).toEqual(['1.4', '1.3', '1.2', '1.5', '1.1', null]);
   expect(live.isStreamActive('900')).toBe(true);
 });
 

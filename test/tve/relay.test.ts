@@ -181,10 +181,14 @@ test('records a stream of fragmented MP4 readably when it begins with an advert 
   expect(heights.toString()).toMatch(/^(180\D+){50}(360\D+){40}$/);
 });
 
+const KEY_TAG = '#EXT-X-KEY:METHOD=AES-128,URI="/key?t=TOKEN"\n';
+const OTHER_PIDS = 'mpegts_start_pid=481:mpegts_pmt_start_pid=480';
+
 test.each([
-  ['', ''],
-  [' and the network encrypts its stream', '#EXT-X-KEY:METHOD=AES-128,URI="/key?t=TOKEN"\n'],
-])('records a film to its end when its adverts have other PIDs%s', async (_, key) => {
+  ['have other PIDs', '', OTHER_PIDS],
+  ['have other PIDs and the network encrypts its stream', KEY_TAG, OTHER_PIDS],
+  ['have the sound where the film has its picture', '', 'mpegts_start_pid=256 -map 1 -map 0'],
+])('records a film to its end when its adverts %s', async (_, key, advertPids) => {
   const folder = mkdtempSync(join(tmpdir(), 'segments-'));
   segmentFolder = folder;
   const encode = (name: string, pids: string) => {
@@ -193,7 +197,7 @@ test.each([
     execFileSync('ffmpeg', `-v error ${input} ${output}`.split(' '), { cwd: folder });
   };
   encode('film', 'mpegts_start_pid=256:mpegts_pmt_start_pid=4096');
-  encode('advert', 'mpegts_start_pid=481:mpegts_pmt_start_pid=480');
+  encode('advert', advertPids);
   const parts = [
     ['film0.ts', 'film1.ts'],
     ['advert0.ts', 'advert1.ts'],
@@ -214,6 +218,35 @@ test.each([
   expect(sounds).toBeGreaterThan(450);
 });
 
+test('finds the stream again when the key of a segment has expired', async () => {
+  segmentFolder = mkdtempSync(join(tmpdir(), 'segments-'));
+  writeFileSync(join(segmentFolder, 'film'), 'A film.');
+  encrypt(segmentFolder, ['film']);
+  mediaPlaylist = `#EXTM3U\n${KEY_TAG}#EXTINF:2,\n/film?t=TOKEN\n`;
+  await prepareNetwork('lake');
+  const expired = segmentOf((await playlist()).text);
+  now += 30_000;
+  token = 'two';
+  expect(await get(expired)).toMatchObject({ status: 502 });
+  expect(harvests).toHaveLength(2);
+  expect((await get(segmentOf((await playlist()).text))).text).toMatch(/^A film\./);
+});
+
+test('ends the request for a segment when ffmpeg has left, also while the site sends nothing', async () => {
+  await prepareNetwork('lake');
+  const segment = segmentOf((await playlist()).text);
+  const packets = Buffer.alloc(10 * 188, 0x47);
+  const ended = new Promise((resolve) => {
+    site.removeAllListeners('request').on('request', (_, res: ServerResponse) => {
+      res.once('close', resolve).writeHead(200).write(packets);
+    });
+  });
+  const leaving = new AbortController();
+  await fetch(new URL(segment, relay), { signal: leaving.signal });
+  leaving.abort();
+  await ended;
+});
+
 test('carries a playlist channel, whose address leads to the stream again after its tokens have expired', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   await startPlaylistRelay();
@@ -230,6 +263,11 @@ test('carries a playlist channel, whose address leads to the stream again after 
   site.prependListener('request', (req: IncomingMessage) => {
     if (req.url === '/list.m3u8') req.url = `/moved.m3u8?t=${token}`; // the household's playlist has no tokens
   });
+  /** ffmpeg reads a channel without the relay if the relay cannot carry its stream. */
+  const expectRedirect = async (path: string) => {
+    const refused = await fetch(viaRelay(path), { redirect: 'manual' });
+    expect([refused.status, refused.headers.get('location')]).toEqual([302, `${base}${path}`]);
+  };
   const master = await get(viaRelay('/list.m3u8'));
   const video = master.text.trim().split('\n').at(-1) ?? '';
   const first = await get(video);
@@ -241,19 +279,20 @@ test('carries a playlist channel, whose address leads to the stream again after 
   await vi.waitFor(async () => expect((await get(video)).text).not.toBe(first.text));
   expect(harvests).toEqual(['lake-one', 'lake-two']);
 
+  mediaPlaylist += `seg2.ts?t=TOKEN&${'long'.repeat(750)}\n`;
+  await expectRedirect('/moved.m3u8?t=two');
+
   // ffmpeg reads to the end when the address does not lead to the stream any more, and the recorder begins anew.
   site.removeAllListeners('request').on('request', (_, res: ServerResponse) => res.writeHead(403).end());
   vi.setSystemTime(Date.now() + 60_000);
   await vi.waitFor(async () => expect((await get(video)).text).toMatch(/#EXT-X-ENDLIST\n$/));
 
-  // ffmpeg reads an address without the relay if the relay cannot carry its stream.
-  const refused = await fetch(viaRelay('/list.m3u8'), { redirect: 'manual' });
-  expect([refused.status, refused.headers.get('location')]).toEqual([302, `${base}/list.m3u8`]);
+  await expectRedirect('/list.m3u8');
 });
 
 test.each([
   ['', ''],
-  [' and encrypts it', '#EXT-X-KEY:METHOD=AES-128,URI="/key?t=TOKEN"\n'],
+  [' and encrypts it', KEY_TAG],
 ])(
   'records adverts with their sound when their clock begins anew and the network sends the sound separately%s',
   async (_, key) => {
@@ -640,7 +679,7 @@ test('does not repeat a request when the connection breaks during the response, 
 
 /** Encrypts the segments of a playlist, which are numbered from 0, and writes the key. */
 function encrypt(folder: string, names: readonly string[]): void {
-  writeFileSync(join(folder, 'key'), SECRET);
+  writeFileSync(join(folder, 'key'), `${SECRET}\n`); // as some servers store it
   for (const [number, name] of names.entries()) {
     const vector = Buffer.from(number.toString(16).padStart(32, '0'), 'hex');
     const cipher = createCipheriv('aes-128-cbc', SECRET, vector);

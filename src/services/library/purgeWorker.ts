@@ -51,7 +51,7 @@ const worker = createRepeatedTask(runPurgeOnce, {
 const unconfirmed = new Set<QueuedItem['id']>();
 /** What the queue contained at the last pass, with each item's `lastInLibraryMs`; null before the first pass. */
 let lastQueue: { items: Map<QueuedItem['id'], number>; atMs: number } | null = null;
-/** The files of this agent that a later pass will delete, because somebody is watching them or their drive is absent. */
+/** The files of this agent that are still to be deleted, for example because somebody is watching them or their drive is absent. */
 let postponed = new Set<string>();
 
 export function startPurgeWorker(): void {
@@ -93,8 +93,8 @@ export async function runPurgeOnce(): Promise<PurgeCounts> {
     const verdict = isDone ? 'confirmed' : ours ? await purgeItem() : 'skipped';
     counts[verdict] += 1;
     if (verdict === 'confirmed') confirmed.push(item.id);
-    if (verdict === 'skipped' && ours) postponed.add(item.path);
-    if (verdict === 'failed') items.set(item.id, Infinity); // the attempt can have changed the file's time
+    if (ours && verdict !== 'confirmed') postponed.add(item.path);
+    if (verdict === 'failed') items.set(item.id, Date.now() + 1); // the attempt can have just changed the file's time
   }
   if (confirmed.length > 0) {
     try {

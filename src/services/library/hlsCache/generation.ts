@@ -232,7 +232,7 @@ async function probeSource(path: string, offsetSec: number, signal: AbortSignal)
   return {
     durationSec: facts.durationSec,
     videoCodec: codecOf(facts, 'video'),
-    copyableVideo: isRotated ? null : copyableVideoOf(facts),
+    copyableVideo: isRotated ? null : await copyableVideoOf(path, facts, signal),
     audioCodecs: audio.map(({ codec }) => codec),
     isAudioCopyable:
       first !== undefined &&

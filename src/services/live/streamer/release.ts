@@ -178,8 +178,10 @@ export function tunerUserOf(channel: string, entry: LiveStreamEntry): TunerUser 
     label: `live ${channel}`,
     demand() {
       const demand = demandOf(entry);
-      // Its last viewer may just have left. Then a recording takes this tuner before those that are surely watched.
-      return whoRemains(channel) === 'unclear' ? { ...demand, since: 0 } : demand;
+      const isInterrupted = entry.replacedAt !== null && entry.lastProgressAt === null;
+      // If the channel has broken off, or its last viewer may just have left, a recording takes this tuner before those that are
+      // surely watched.
+      return isInterrupted || whoRemains(channel) === 'unclear' ? { ...demand, since: 0 } : demand;
     },
     isTakingOver: () => isTakingOver(channel),
     giveUp(reason) {

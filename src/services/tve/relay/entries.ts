@@ -2,7 +2,7 @@
 import type { HarvestFailure, HarvestResult } from '../harvestResult.js';
 import type { HlsRendition, HlsVariant } from '../hlsPlaylist.js';
 import type { Numbering } from './numbering.js';
-import type { Program } from './samePids.js';
+import type { Programs } from './samePids.js';
 import type { Timelines } from './timeline.js';
 
 export type MediaKind = 'video' | 'audio';
@@ -35,8 +35,7 @@ export interface RelayEntry {
   sharedFiles: Map<string, { token: string; data: Promise<Buffer> | null }>;
   /** Only for networks that send picture and sound separately. */
   timelines: Timelines;
-  /** The program tables with which the playlists began. Null until a segment is read, and for formats without such tables. */
-  programs: { video: Program | null; audio: Program | null };
+  programs: Programs;
   /** The requests for media playlists in progress. */
   readings: { video: Promise<MediaReading> | null; audio: Promise<MediaReading> | null };
   /** True when the last request for the media playlist got no response. */

@@ -9,6 +9,7 @@ export async function* changePackets(
   const aligner = new TsAligner();
   let isTransportStream: boolean | null = null;
   for await (const chunk of data) {
+    if (chunk.length === 0) continue; // a decrypted segment can begin with nothing
     isTransportStream ??= chunk[0] === SYNC_BYTE;
     if (!isTransportStream) {
       yield chunk;

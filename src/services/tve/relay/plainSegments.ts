@@ -19,6 +19,7 @@ import type { RelayDeps } from './state.js';
 
 const MAP_TAG = '#EXT-X-MAP:';
 const KEY_TAG = '#EXT-X-KEY:';
+const KEY_BYTES = 16;
 const TO_TRANSPORT_STREAM = [
   ...'-hide_banner -loglevel error -copyts -i pipe:0 -map 0:v? -map 0:a? -c copy'.split(' '),
   ...'-muxdelay 0 -muxpreload 0 -mpegts_flags +initial_discontinuity -f mpegts pipe:1'.split(' '),
@@ -68,10 +69,11 @@ export async function plainReader(
   deps: RelayDeps,
   entry: RelayEntry,
   query: string,
-): Promise<((segment: Readable) => Readable) | null> {
+): Promise<((segment: Readable) => AsyncIterable<Buffer>) | null> {
   const [section = '', key = '', vector = ''] = query.slice(0, -'.ts'.length).split(',');
   if (key !== '') {
-    const secret = await loadShared(deps, entry, key);
+    const file = await loadShared(deps, entry, key);
+    const secret = file.subarray(0, KEY_BYTES); // some files end with a line break
     return (segment) => decrypt(segment, secret, Buffer.from(vector.padStart(32, '0'), 'hex'));
   }
   if (section === '') return null;
@@ -79,8 +81,14 @@ export async function plainReader(
   return (segment) => toTransportStream(segment, initSection);
 }
 
-function decrypt(segment: Readable, key: Buffer, vector: Buffer): Readable {
-  return pipeline(segment, createDecipheriv('aes-128-cbc', key, vector), () => {}); // the reader gets the error
+async function* decrypt(segment: AsyncIterable<Buffer>, key: Buffer, vector: Buffer): AsyncGenerator<Buffer> {
+  const decipher = createDecipheriv('aes-128-cbc', key, vector);
+  for await (const chunk of segment) yield decipher.update(chunk);
+  try {
+    yield decipher.final();
+  } catch {
+    // Some networks do not pad their segments, and players accept that.
+  }
 }
 
 function toTransportStream(segment: Readable, initSection: Buffer): Readable {

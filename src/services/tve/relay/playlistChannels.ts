@@ -27,6 +27,8 @@ import { relay } from './state.js';
 export const STREAM_FILE = 'stream.ts';
 /** The length of the longest address that ffmpeg accepts. */
 const MAX_ADDRESS_CHARS = 4000;
+/** The relay's address of a segment contains the provider's one, and is longer by a third. */
+const MAX_SEGMENT_ADDRESS_CHARS = 2800;
 const NOT_CARRIED = failure('no_stream', 'The address has no live stream that the relay can carry.');
 
 const cookies = new SharedCookies();
@@ -74,7 +76,8 @@ async function findStream({ liveUrl }: HarvestTarget): Promise<HarvestResult> {
     media = await fetchText(channels.fetch, best.uri, PLAYER_HEADERS);
   }
   const encryption = classifyEncryption(`${text}\n${media.text}`);
-  if (playlistState(media) !== 'live' || encryption === 'drm') return NOT_CARRIED;
+  const isTooLong = media.text.split('\n').some((line) => line.length > MAX_SEGMENT_ADDRESS_CHARS);
+  if (playlistState(media) !== 'live' || encryption === 'drm' || isTooLong) return NOT_CARRIED;
   // Without the redirects, because some providers count each new one as another viewer.
   return {
     ok: true,

@@ -7,26 +7,33 @@ import { copyPacket, listStreams, PAT_PID, parsePat, readPid } from '../../live/
 import { changePackets } from './packets.js';
 
 /** The tables of the first segment, which all others get, too. */
-export interface Program {
+interface Program {
   pat: Buffer;
   pmt: Buffer;
   pmtPid: number;
   streams: ProgramStream[];
 }
 
+/** The program tables with which the playlists began. Null until a segment is read, and for formats without such tables. */
+export interface Programs {
+  video: Program | null;
+  audio: Program | null;
+}
+
 /** Packets with this PID are ignored. */
 const NO_STREAM = 0x1fff;
 
-/** Yields a segment with the PIDs of `first`. If that is null, the segment is the first one, and is passed to `remember`. */
-export function withPidsOf(
-  first: Program | null,
+/** Yields a segment with the PIDs of the first one of its playlist. */
+export function withSamePids(
+  programs: Programs,
+  kind: keyof Programs,
   data: AsyncIterable<Buffer>,
-  remember: (program: Program) => void,
 ): AsyncGenerator<Buffer> {
   let pat: Buffer | null = null;
   let pmtPid: number | null = null;
   let pids = new Map<number, number>();
   return changePackets(data, (packets, packet) => {
+    const first = programs[kind]; // another segment that is being read can become the first one at any time
     const pid = readPid(packets, packet + 1);
     const streams = pid === pmtPid ? listStreams(packets, packet) : null;
     const same = pids.get(pid);
@@ -38,23 +45,23 @@ export function withPidsOf(
       pids = matchPids(streams, first.streams);
       if (pids.size > 0 || pmtPid !== first.pmtPid) replacePacket(packets, packet, first.pmt);
     } else if (streams !== null && pmtPid !== null && pat !== null) {
-      remember({ pat, pmt: copyPacket(packets, packet), pmtPid, streams });
+      programs[kind] = { pat, pmt: copyPacket(packets, packet), pmtPid, streams };
     } else if (same !== undefined) {
       packets.writeUInt16BE((packets.readUInt16BE(packet + 1) & 0xe000) | same, packet + 1);
     }
   });
 }
 
-/** Returns the PID of the first segment for each PID of this one; nothing if they are the same already. */
+/** Returns the PID of the first segment for each stream that has another one here; nothing if they all have the same. */
 function matchPids(own: readonly ProgramStream[], first: readonly ProgramStream[]): Map<number, number> {
-  if (first.every(({ pid }) => own.some((stream) => stream.pid === pid))) return new Map();
-  const free = [...first];
-  return new Map(
-    own.map(({ pid, type }) => {
-      const at = free.findIndex((stream) => stream.type === type);
-      return [pid, at < 0 ? NO_STREAM : (free.splice(at, 1)[0]?.pid ?? NO_STREAM)];
-    }),
-  );
+  const without = (streams: readonly ProgramStream[], others: readonly ProgramStream[]) =>
+    streams.filter(({ pid, type }) => !others.some((other) => other.pid === pid && other.type === type));
+  const free = without(first, own);
+  const pids = without(own, first).map(({ pid, type }): [number, number] => {
+    const at = free.findIndex((stream) => stream.type === type);
+    return [pid, at < 0 ? NO_STREAM : (free.splice(at, 1)[0]?.pid ?? NO_STREAM)];
+  });
+  return new Map(pids.some(([, pid]) => pid !== NO_STREAM) ? pids : []);
 }
 
 /** Leaves the packet its place in the count of packets, which is in the lower half of the fourth byte. */

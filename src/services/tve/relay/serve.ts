@@ -1,6 +1,5 @@
 /** Answers ffmpeg: the local master playlist, the rewritten media playlists, and the segments and keys that they name. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { settledWithin } from '../../../util/settledWithin.js';
 import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
@@ -19,7 +18,7 @@ import { depsOf, openPlaylist, STREAM_FILE, serveStream } from './playlistChanne
 import { prepareNetwork } from './prepare.js';
 import { followLoad } from './quality.js';
 import { renewAddress } from './renewal.js';
-import { withPidsOf } from './samePids.js';
+import { withSamePids } from './samePids.js';
 import { findSegment } from './segments.js';
 import type { RelayDeps } from './state.js';
 import { relay } from './state.js';
@@ -118,7 +117,7 @@ async function serveResource(
   const segment = findSegment(entry, url);
   const askedAt = deps.now();
   let upstream: UpstreamResponse;
-  let toPlain: ((segment: Readable) => Readable) | null;
+  let toPlain: Awaited<ReturnType<typeof plainReader>>;
   try {
     toPlain = await plainReader(deps, entry, query);
     upstream = await load(url);
@@ -149,7 +148,8 @@ async function serveResource(
     return value === undefined ? [] : [[name, value] as const];
   });
   res.writeHead(status, { 'cache-control': 'no-store', ...Object.fromEntries(passed) });
-  // If one side closes its connection, the other one is closed too.
+  // If one side closes its connection, the other one is closed too. By itself, a generator would first wait for more data.
+  res.once('close', () => body.destroy());
   await pipeline(isReadable ? forOneStream(entry, kind, segment, data) : data, res).catch(() => {});
 }
 
@@ -158,12 +158,10 @@ function forOneStream(
   entry: RelayEntry,
   kind: MediaKind,
   segment: Segment | null,
-  data: Readable,
+  data: AsyncIterable<Buffer>,
 ): AsyncGenerator<Buffer> {
   const { programs, timelines } = entry;
-  const samePids = withPidsOf(programs[kind], data, (program) => {
-    programs[kind] ??= program;
-  });
+  const samePids = withSamePids(programs, kind, data);
   return segment !== null && hasSeparateSound(entry) ? onOneClock(timelines, segment, samePids) : samePids;
 }
 

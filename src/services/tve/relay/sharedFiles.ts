@@ -1,8 +1,10 @@
 /** Loads the small files that many segments need: keys and initialisation sections. */
 import { buffer } from 'node:stream/consumers';
+import { hasExpired } from '../streamLife.js';
 import { timed } from '../tveSession.js';
 import { verifyResource } from './addresses.js';
 import type { RelayEntry } from './entries.js';
+import { harvestNetwork } from './harvests.js';
 import type { RelayDeps } from './state.js';
 
 /** Takes the relay's path of a file. Returns a short name for it, because ffmpeg limits the length of an address. */
@@ -22,6 +24,9 @@ export async function loadShared(deps: RelayDeps, entry: RelayEntry, name: strin
     const { status, body } = await deps.fetch(url, entry.headers, signal);
     if (status === 200) return buffer(body);
     body.destroy();
+    // The playlist itself may go on working, and name this address again and again.
+    if (hasExpired({ status }, entry.lastGoodAt.video, deps.now()))
+      void harvestNetwork(entry.id, `key ${status}`);
     throw new Error(`key or initialisation section ${status}`);
   });
   return file.data.catch((error: unknown) => {
