@@ -36,6 +36,7 @@ afterAll(async () => {
 const chain: HwPipeline = {
   name: 'stand-in',
   encoder: 'libx264',
+  keyframeOptions: [],
   decodeArgs: () => [],
   deinterlace: 'yadif',
   scale: (width, height) => `scale=w=${width}:h=${height}`,

@@ -8,6 +8,7 @@ vi.mock('../../src/services/media/hwPipeline.js', async (importOriginal) => ({
   activeHwPipeline: () => ({
     name: 'stand-in',
     encoder: 'libx264',
+    keyframeOptions: ['-forced-idr', '1'],
     decodeArgs: () => ['-c:v', 'mpeg2video'],
     deinterlace: 'yadif',
     scale: (width: number | string, height: number | string) => `scale=${width}:${height}`,

@@ -19,6 +19,8 @@ import {
 export interface HwPipeline {
   name: string;
   encoder: string;
+  /** Makes each forced keyframe an IDR picture. Segments can only begin with one, and would otherwise be too long. */
+  keyframeOptions: string[];
   /** Returns the input arguments for a source codec; empty when software decodes it. */
   decodeArgs(codec: string): string[];
   deinterlace: string;
@@ -30,6 +32,7 @@ const QSV_DECODERS: Record<string, string> = { mpeg2video: 'mpeg2_qsv', h264: 'h
 const QUICK_SYNC: HwPipeline = {
   name: 'qsv',
   encoder: 'h264_qsv',
+  keyframeOptions: ['-forced_idr', '1'],
   decodeArgs(codec) {
     const decoder = QSV_DECODERS[codec];
     return decoder ? ['-hwaccel', 'qsv', '-hwaccel_output_format', 'qsv', '-c:v', decoder] : [];
@@ -125,7 +128,8 @@ async function runsEndToEnd(chain: HwPipeline): Promise<boolean> {
   const interlaced = ['-vf', 'setfield=tff', '-c:v', 'mpeg2video', '-flags', '+ilme+ildct'];
   const filters = `${chain.deinterlace},${chain.scale(320, 240)}`;
   const input = [...chain.decodeArgs('mpeg2video'), '-i', sample];
-  const output = ['-vf', filters, '-c:v', chain.encoder, '-frames:v', '5', '-f', 'null', '-'];
+  const encoder = ['-c:v', chain.encoder, ...chain.keyframeOptions];
+  const output = ['-vf', filters, ...encoder, '-frames:v', '5', '-f', 'null', '-'];
   try {
     const made = await tryFfmpeg(
       [...quiet, '-y', ...picture, ...interlaced, '-f', 'mpegts', sample],

@@ -60,7 +60,7 @@ export function buildSingleArgs(input: SingleInput): string[] {
   const { hw, cadence } = input;
   const profile = QUALITY_PROFILES[input.quality];
   const encoder = hw
-    ? ['-c:v', hw.encoder, '-b:v', profile.bitrate]
+    ? ['-c:v', hw.encoder, ...hw.keyframeOptions, '-b:v', profile.bitrate]
     : ['-c:v', 'libx264', ...X264_OPTIONS, '-crf', String(profile.crf)];
   return [
     ...OPENING,
