@@ -101,8 +101,9 @@ export async function minimizeHidden(window: number): Promise<void> {
 /** Brings a window to the user, also when it is minimized or on another workspace. A request of the browser is not enough for that. */
 export async function bringToUser(window: number): Promise<void> {
   await onScreen(async (screen) => {
-    const [workspace] = await screen.read(screen.root, '_NET_CURRENT_DESKTOP');
-    if (workspace !== undefined) await screen.tell(window, '_NET_WM_DESKTOP', [workspace, FROM_USER]);
+    // GNOME on Wayland does not set it before the user first changes the workspace.
+    const [workspace = 0] = await screen.read(screen.root, '_NET_CURRENT_DESKTOP');
+    await screen.tell(window, '_NET_WM_DESKTOP', [workspace, FROM_USER]);
     await screen.tell(window, '_NET_ACTIVE_WINDOW', [FROM_USER, 0, 0]);
   });
 }
