@@ -12,11 +12,11 @@ export function canMountDeadDrives(): boolean {
 /**
  * Returns the id of a process. When that is killed, the drive reports errors.
  *
- * Nothing else runs meanwhile, because the agent takes it for granted that a drive answers when it has just been mounted: it would
- * read this one itself, and wait for ever.
+ * Nothing else runs meanwhile and for 20 ms, because the agent takes it for granted that a drive answers when it has just been
+ * mounted: it would read this one itself, and wait for ever.
  */
 export function mountDeadDrive(folder: string, name: string): number {
-  const start = `${MOUNT} && { sleep 200 >/dev/null 2>&1 & } && echo $!`;
+  const start = `${MOUNT} && sleep 0.02 && { sleep 200 >/dev/null 2>&1 & } && echo $!`;
   return Number(execFileSync('sh', ['-c', start, folder, name], { encoding: 'utf8' }));
 }
 

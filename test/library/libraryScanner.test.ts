@@ -147,6 +147,9 @@ test('a scan does not add removed films again, even while their files cannot be 
   purgeQueue.push(...items.splice(0));
   expect(await home.scan()).toMatchObject({ created: 0 });
   expect(readdirSync(films).sort()).toEqual(['Read-only.mkv', 'Watched.mkv']);
+  rmSync(join(films, 'Read-only.mkv'));
+  home.addFilm('Films/Read-only.mkv'); // a better copy
+  expect(await home.scan()).toMatchObject({ created: 1 });
 });
 
 test('does not add films whose folder is renamed during the scan until the next scan finds them', async () => {

@@ -212,13 +212,15 @@ test('a window has room for its page, and moves at once, on a screen with a high
   await own.disconnect();
 });
 
-test('a window that is mostly outside the screen returns to its middle when it is shown again', async () => {
+test('a window that is mostly outside the screen and on another workspace returns to the user when it is shown again', async () => {
   const size = { width: 300, height: 200 };
   const window = await windows.open({ title: 'Lost', ...size, content: { page: 'page.html' } });
   await window.show({ x: 1200, y: 100, ...size }); // the screen has 1280 pixels
+  const find = ['search', '--name', '^Ours$'];
+  await desktop.input(...find, 'set_desktop_for_window', '1');
   await window.show();
-  const place = () => desktop.input('search', '--name', '^Ours$', 'getwindowgeometry', '--shell');
-  await vi.waitFor(async () => expect(await place()).toMatch(/^X=49\d$/m), WAIT);
+  const place = () => desktop.input(...find, 'getwindowgeometry', '--shell', 'get_desktop_for_window');
+  await vi.waitFor(async () => expect(await place()).toMatch(/^X=49\d$.*^0$/ms), WAIT);
   await window.close();
 });
 
@@ -229,10 +231,14 @@ test('opens windows without a question of the browser when the home folder was c
   const onCopy = createWindows(copy, pages);
   onCopy.connect(false);
   onTestFinished(() => onCopy.disconnect());
-  const search = () => desktop.input('search', '--sync', '--onlyvisible', '--name', '^Chromium$');
-  const question = search().catch(search); // it fails when a window closes while it looks
+  let isOpen = false;
+  const findQuestion = (): Promise<string> =>
+    desktop
+      .input('search', '--sync', '--onlyvisible', '--name', '^Chromium$')
+      .catch(() => (isOpen ? '' : findQuestion())); // the search fails when a window closes during it
   const opening = onCopy.open({ title: 'Copied', width: 300, height: 200, content: { url: site } });
-  expect(await Promise.race([question, opening.then(() => 'opened')])).toBe('opened');
+  expect(await Promise.race([findQuestion(), opening.then(() => 'opened')])).toBe('opened');
+  isOpen = true;
 });
 
 test('opens windows when the drive of the temporary files is full', async () => {

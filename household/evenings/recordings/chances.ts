@@ -67,6 +67,8 @@ function isHindered(home: Home, programme: Programme): boolean {
     (one.channel ?? channel) === channel &&
     (!harmless.includes(one.what) || (looksCancelled && one.what === 'backend'));
   if (obstacles.some(isInTheWay)) return true;
+  // The agent prepares a provider's channel in advance, but not if the programme looks cancelled.
+  if (isWeb && looksCancelled && clock.now < told.startMs - told.paddingMs + LOOK_MS) return true;
   if (isWeb || isRecorded(home, programme)) return false;
   if (clock.now >= Math.min(programme.endMs, told.endMs) && areTunersNeeded(home)) return true;
   if (box.free() > 0) return false;

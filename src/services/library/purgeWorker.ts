@@ -94,7 +94,7 @@ export async function runPurgeOnce(): Promise<PurgeCounts> {
     counts[verdict] += 1;
     if (verdict === 'confirmed') confirmed.push(item.id);
     if (ours && verdict !== 'confirmed') postponed.add(item.path);
-    if (verdict === 'failed') items.set(item.id, Infinity); // the attempt can have changed the file's time
+    if (verdict === 'failed') items.set(item.id, Date.now() + 1); // the attempt can have just changed the file's time
   }
   if (confirmed.length > 0) {
     try {

@@ -14,11 +14,11 @@ import { escapeMarkup } from './markup.js';
 import { Page } from './page.js';
 import { PAGE_ORIGIN, readPageFile } from './pageFiles.js';
 import {
+  bringToUser,
   findWindow,
   fixSize,
   makePopover,
   minimizeHidden,
-  restoreMinimized,
   setMinSize,
 } from './windowManager.js';
 
@@ -91,11 +91,10 @@ class AppWindow implements ShellWindow {
       this.visible = true;
       this.shownAt = performance.now();
       await this.hiding;
-      await this.focus(); // a minimized window cannot be moved
     }
+    await this.focus(); // first, because a minimized window cannot be moved
     if (place) await this.move(place);
-    await this.focus();
-    if (!place) void this.returnToScreen().catch(() => {}); // a web page may not answer
+    else void this.returnToScreen().catch(() => {}); // a web page may not answer
   }
 
   /** Some desktops leave a window almost out of sight when the user takes away the screen that it was on. */
@@ -140,11 +139,10 @@ class AppWindow implements ShellWindow {
     return this.visible;
   }
 
-  /** Also shows the window again when the user has minimized it. Does nothing when it was hidden in the meantime. */
+  /** Does nothing when the window was hidden in the meantime. */
   async focus(): Promise<void> {
     if (!this.visible) return;
-    const isMinimized = (await this.readBounds()).windowState === 'minimized';
-    if (isMinimized && this.frame !== null) await restoreMinimized(this.frame);
+    if (this.frame !== null) await bringToUser(this.frame);
     await this.browser.send('Target.activateTarget', { targetId: this.ids.targetId }).catch(() => {});
   }
 

@@ -5,7 +5,7 @@ import type { JsonRecord } from '../../util/records.js';
 import { asRecord } from '../../util/records.js';
 import type { Browser } from './browser.js';
 import { Page } from './page.js';
-import { findWindow, hideFromTaskbar, minimizeHidden, restoreMinimized } from './windowManager.js';
+import { bringToUser, findWindow, hideFromTaskbar, minimizeHidden } from './windowManager.js';
 
 const CLOSE_TRIES = 50;
 const CLOSE_RETRY_MS = 100;
@@ -60,7 +60,7 @@ export async function prepareWindows(browser: Browser): Promise<void> {
     tabs.add(targetId);
     await setBounds({ windowState: 'normal' });
     await setBounds(TAB_WINDOW);
-    if (keeperFrame !== null) await restoreMinimized(keeperFrame);
+    if (keeperFrame !== null) await bringToUser(keeperFrame);
     await new Page(browser, sessionId).ended;
     tabs.delete(targetId);
     if (tabs.size > 0) return;

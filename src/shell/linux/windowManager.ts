@@ -98,9 +98,13 @@ export async function minimizeHidden(window: number): Promise<void> {
   });
 }
 
-/** Shows a minimized window again. A request of the browser is not enough for GNOME. */
-export async function restoreMinimized(window: number): Promise<void> {
-  await onScreen((screen) => screen.tell(window, '_NET_ACTIVE_WINDOW', [FROM_USER, 0, 0]));
+/** Brings a window to the user, also when it is minimized or on another workspace. A request of the browser is not enough for that. */
+export async function bringToUser(window: number): Promise<void> {
+  await onScreen(async (screen) => {
+    const [workspace] = await screen.read(screen.root, '_NET_CURRENT_DESKTOP');
+    if (workspace !== undefined) await screen.tell(window, '_NET_WM_DESKTOP', [workspace, FROM_USER]);
+    await screen.tell(window, '_NET_ACTIVE_WINDOW', [FROM_USER, 0, 0]);
+  });
 }
 
 /**
