@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import type { Readable } from 'node:stream';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { buildFeederArgs } from '../../src/services/multiview/feederArgs.js';
 import { AR, AUDIO_QUANTUM, FPS, FRAME_BYTES } from '../../src/services/multiview/tileFormat.js';
 import { surroundThenStereo } from '../library/films.js';
@@ -24,4 +25,19 @@ test('the sound of a tile stays with its picture when the broadcast changes from
   device.close();
   expect(audio / AUDIO_QUANTUM / AR).toBeCloseTo(video / FRAME_BYTES / FPS, 0);
   expect(video / FRAME_BYTES / FPS).toBeCloseTo(6, 0);
+});
+
+test('a tile begins with the second newest segment of a playlist, so that the next ones are still listed when it needs them', async () => {
+  const requests: string[] = [];
+  const provider = createServer(({ url = '' }, response) => {
+    requests.push(url);
+    response.end('#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXTINF:4,\n1.ts\n#EXTINF:4,\n2.ts\n#EXTINF:4,\n3.ts\n');
+  }).listen(0, '127.0.0.1');
+  await once(provider, 'listening');
+  const { port } = provider.address() as AddressInfo;
+  const args = buildFeederArgs({ url: `http://127.0.0.1:${port}/live.m3u8`, noAudio: false });
+  const feeder = spawn('ffmpeg', args, { stdio: ['ignore', 'ignore', 'inherit', 'ignore'] });
+  await vi.waitFor(() => expect(requests.slice(0, 2)).toEqual(['/live.m3u8', '/2.ts']));
+  feeder.kill('SIGKILL');
+  provider.close();
 });

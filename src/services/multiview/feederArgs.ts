@@ -1,4 +1,5 @@
 /** Builds the command line of a feeder, the ffmpeg that turns a tile's channel into raw video and audio. */
+import { isPlaylistUrl } from '../../util/webSource.js';
 import { FILL_LOST_SOUND } from '../media/audioArgs.js';
 import { tunerInputArgs, tunerStreamUrl } from '../tuners/tunerUrl.js';
 import { webInputArgs } from '../tuners/webInput.js';
@@ -12,6 +13,11 @@ export type FeederInput =
 const QUIET = ['-nostdin', '-hide_banner', '-loglevel', 'fatal'];
 /** The file descriptor for audio. Video is written to standard output. */
 const AUDIO_PIPE = 'pipe:3';
+/**
+ * Begins with the second newest segment of a playlist. FFmpeg itself begins with the third newest. Many playlists only have three, and
+ * because of `-re`, each following segment would have left the playlist when it is needed: the tile would stand still again and again.
+ */
+const PLAYLIST_START = ['-live_start_index', '-2'];
 /** When the first audio of a filter is later than this, ffmpeg has started the filter anew. */
 const LATEST_AUDIO_START_SEC = 1;
 
@@ -26,11 +32,12 @@ export function buildFeederArgs(input: FeederInput): string[] {
   }
   // `-re`: ffmpeg would read the playlist's segments at once, and the composite can only take real time.
   const probe = '-re -analyzeduration 2000000 -probesize 5000000 -rw_timeout 15000000'.split(' ');
+  const start = isPlaylistUrl(input.url) ? PLAYLIST_START : [];
   const decoder = process.platform === 'darwin' ? ['-hwaccel', 'videotoolbox'] : [];
   const fit = `scale=${TILE_W}:${TILE_H}:force_original_aspect_ratio=decrease:force_divisible_by=2`;
   const letterbox = `pad=${TILE_W}:${TILE_H}:(ow-iw)/2:(oh-ih)/2:color=black`;
   return [
-    ...[...QUIET, ...decoder, ...probe, ...webInputArgs(input.url)],
+    ...[...QUIET, ...decoder, ...probe, ...start, ...webInputArgs(input.url)],
     ...videoOutput(`bwdif=0:-1:1,${fit},${letterbox}`),
     ...sound,
   ];
