@@ -75,25 +75,20 @@ export function codecOf({ streams }: MediaFacts, type: string): string | null {
 }
 
 /** Returns the codec of the video if players that know this codec can play a copy of it, else null. */
-export async function copyableVideoOf(
-  path: string,
-  { container, streams }: MediaFacts,
-  signal?: AbortSignal,
-): Promise<string | null> {
+export function copyableVideoOf({ container, streams }: MediaFacts): string | null {
   const video = streams.find(({ type }) => type === 'video');
   // The pictures of an AVI file have no times, so that a copy would show them in the wrong order.
   if (video === undefined || container === 'avi') return null;
-  if (video.codec !== 'h264') return video.codec;
   // Browsers and most devices decode H.264 only with 8 bits for each colour.
-  const isUsual = /^yuvj?420p$/.test(video.pixelFormat ?? 'yuv420p');
-  return isUsual && (await startsAtAllKeyframes(path, signal)) ? video.codec : null;
+  const isUnusual = video.codec === 'h264' && !/^yuvj?420p$/.test(video.pixelFormat ?? 'yuv420p');
+  return isUnusual ? null : video.codec;
 }
 
 /**
  * Returns false for H.264 video in which pictures after a keyframe refer to others before it, as on many Blu-ray discs and TV
  * channels. Browsers stop when they start there, which they do after each seek. Only an IDR picture rules such references out.
  */
-async function startsAtAllKeyframes(path: string, signal?: AbortSignal): Promise<boolean> {
+export async function startsAtAllKeyframes(path: string, signal?: AbortSignal): Promise<boolean> {
   const input = ['-v', 'error', '-nostdin', '-t', String(KEYFRAME_SEARCH_SEC), '-i', path];
   // The first copy has all pictures, the second one only the IDR pictures.
   const copies = ['-map', '0:V:0', '-map', '0:V:0', '-c', 'copy', '-bsf:v:1', 'filter_units=pass_types=5'];

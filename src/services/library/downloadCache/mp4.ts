@@ -31,7 +31,6 @@ export async function convertToMp4({
 }: Mp4Request): Promise<void> {
   const facts = await probeMedia(source, signal);
   const [sound] = await soundTracksOf(source, facts, signal);
-  const copyableVideo = await copyableVideoOf(source, facts, signal);
   const copyableSound = sound && !canSoundHaveGaps(facts) ? sound.codec : null;
   const stall = new AbortController();
   let writtenUs = 0;
@@ -51,7 +50,7 @@ export async function convertToMp4({
       inputArgs: ['-progress', 'pipe:1'],
       outputArgs: [
         ...(sound ? ['-map', `0:a:${sound.index}`] : []),
-        ...downloadCodecArgs(quality, copyableVideo, copyableSound),
+        ...downloadCodecArgs(quality, copyableVideoOf(facts), copyableSound),
         ...['-movflags', '+faststart', '-f', 'mp4', target],
       ],
       signal: AbortSignal.any([signal, stall.signal]),

@@ -25,6 +25,7 @@ import {
   probeMedia,
   soundStartOf,
   soundTracksOf,
+  startsAtAllKeyframes,
 } from '../mediaProbe.js';
 import type { GenerationJob, Rendition } from './renditions.js';
 import {
@@ -229,10 +230,12 @@ async function probeSource(path: string, offsetSec: number, signal: AbortSignal)
   const soundStartSec = first ? await soundStartOf(path, first, signal) : null;
   const isAudioLate = soundStartSec !== null && soundStartSec - offsetSec > LATE_SOUND_SEC;
   const isRotated = facts.streams.some((stream) => stream.isRotated); // HLS segments cannot tell players to turn it
+  const copyableVideo = isRotated ? null : copyableVideoOf(facts);
+  const canSeek = copyableVideo !== 'h264' || (await startsAtAllKeyframes(path, signal));
   return {
     durationSec: facts.durationSec,
     videoCodec: codecOf(facts, 'video'),
-    copyableVideo: isRotated ? null : await copyableVideoOf(path, facts, signal),
+    copyableVideo: canSeek ? copyableVideo : null,
     audioCodecs: audio.map(({ codec }) => codec),
     isAudioCopyable:
       first !== undefined &&
