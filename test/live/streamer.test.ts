@@ -145,18 +145,24 @@ test('an ffmpeg that crashes is restarted for its viewers, and no other channel 
 test.each([
   ['continues for its viewers when it ends after minutes or hours', 0, true],
   ['is over when it ends after seconds, like a film about an expired account', Infinity, false],
-])('the stream of a playlist channel %s', async (_what, createdAt, continues) => {
-  const url = `http://${ip}:5004/auto/v2.2`;
-  const source = { channelNumber: '800', sourceType: 'm3u', url, consumesTuner: false, drm: false };
-  await live.startStream('800', '', '480p', true, source, tuning);
-  const stream = activeStreams.get('800') ?? expect.fail();
-  await vi.waitFor(() => expect(stream.startupWatchdog).toBeNull(), { timeout: 30_000 });
-  live.noteStreamConsumer('800', 'lan:10.0.0.9', { segment: 'stream0.ts' });
-  stream.createdAt = createdAt;
-  stream.process.kill('SIGINT');
-  await once(stream.process, 'close');
-  expect(live.isStreamActive('800') || live.isStartRetryPending('800')).toBe(continues);
-});
+])(
+  'the stream of a playlist channel %s, and a new address is used at once',
+  async (_what, createdAt, continues) => {
+    const url = `http://${ip}:5004/auto/v2.2`;
+    const source = { channelNumber: '800', sourceType: 'm3u', url, consumesTuner: false, drm: false };
+    await live.startStream('800', '', '480p', true, source, tuning);
+    const stream = activeStreams.get('800') ?? expect.fail();
+    await vi.waitFor(() => expect(stream.startupWatchdog).toBeNull(), { timeout: 30_000 });
+    live.noteStreamConsumer('800', 'lan:10.0.0.9', { segment: 'stream0.ts' });
+    stream.createdAt = createdAt;
+    stream.process.kill('SIGINT');
+    await once(stream.process, 'close');
+    expect(live.isStreamActive('800') || live.isStartRetryPending('800')).toBe(continues);
+    const moved = { ...source, url: `${url}?token=new` };
+    await live.startStream('800', '', '480p', true, moved, tuning);
+    expect(activeStreams.get('800')?.webUrl).toBe(moved.url);
+  },
+);
 
 test('viewers who are behind live or paused keep the pictures while the tuner box is off, and their channels continue when it is on again', async () => {
   const channels = ['2.2', '7.1'];

@@ -23,7 +23,14 @@ import {
   recordStartFailure,
 } from './startFailures.js';
 import type { LiveStreamEntry } from './state.js';
-import { activeStreams, demandOf, isBreakWatched, isWarm, trackClosingEncoder } from './state.js';
+import {
+  activeStreams,
+  demandOf,
+  isBreakWatched,
+  isInterrupted,
+  isWarm,
+  trackClosingEncoder,
+} from './state.js';
 import {
   forgetParty,
   isAwaited,
@@ -178,10 +185,9 @@ export function tunerUserOf(channel: string, entry: LiveStreamEntry): TunerUser 
     label: `live ${channel}`,
     demand() {
       const demand = demandOf(entry);
-      const isInterrupted = entry.replacedAt !== null && entry.lastProgressAt === null;
       // If the channel has broken off, or its last viewer may just have left, a recording takes this tuner before those that are
       // surely watched.
-      return isInterrupted || whoRemains(channel) === 'unclear' ? { ...demand, since: 0 } : demand;
+      return isInterrupted(entry) || whoRemains(channel) === 'unclear' ? { ...demand, since: 0 } : demand;
     },
     isTakingOver: () => isTakingOver(channel),
     giveUp(reason) {

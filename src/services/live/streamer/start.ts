@@ -37,7 +37,7 @@ import type { SegmentCadence } from './segmentCadence.js';
 import { cadenceFor, FAST_TUNE, HLS_SEGMENT_SEC, listSizeFor } from './segmentCadence.js';
 import { cancelRetry, currentStream } from './startFailures.js';
 import type { LiveStreamEntry, StereoReason } from './state.js';
-import { activeStreams, isWarm } from './state.js';
+import { activeStreams, isInterrupted, isWarm } from './state.js';
 import { otherStreamConsumers } from './streamConsumers.js';
 import { superviseStart } from './supervision.js';
 import { streamWindowSec, timeshiftWindowSec } from './timeshiftWindow.js';
@@ -122,7 +122,7 @@ export async function startStream(
 function joinStream(request: StartRequest): string | null {
   const { channel, quality, tuning } = request;
   const running = currentStream(channel);
-  if (!running) return null;
+  if (!running || hasMoved(running, request)) return null;
   const decision = decide(running, request);
   if (decision.kind !== 'join') return null;
   if (quality !== running.quality) {
@@ -130,6 +130,12 @@ function joinStream(request: StartRequest): string | null {
   }
   addViewer(channel, running, tuning.prewarm === true);
   return playlistOf(running);
+}
+
+/** Returns true when the stream has broken off and its channel has a new web address. The old one would be tried again in vain. */
+function hasMoved(running: LiveStreamEntry, { channel, source }: StartRequest): boolean {
+  const hasBrokenOff = !activeStreams.has(channel) || isInterrupted(running);
+  return hasBrokenOff && !source.consumesTuner && source.url !== running.webUrl;
 }
 
 /** Starts an encoder, in place of the channel's running one if there is one. */

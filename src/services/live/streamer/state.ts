@@ -87,6 +87,11 @@ export function isWarm(entry: LiveStreamEntry): boolean {
   return entry.warmSince !== null;
 }
 
+/** Returns true for a stream that has replaced an earlier one and receives nothing yet. */
+export function isInterrupted({ replacedAt, lastProgressAt }: LiveStreamEntry): boolean {
+  return replacedAt !== null && lastProgressAt === null;
+}
+
 export function isBreakWatched(entry: LiveStreamEntry, now = Date.now()): boolean {
   return entry.breakWatchUntil !== null && entry.breakWatchUntil > now;
 }

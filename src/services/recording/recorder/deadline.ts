@@ -1,6 +1,7 @@
 /** Stops each capture at its deadline. The deadline moves when the programme runs longer. */
 import { setClockTimer } from '../../../util/clockTimer.js';
 import { asleepMs } from '../../core/sleepJournal.js';
+import type { Programme } from '../nextStep.js';
 import { saveProgrammes } from '../programmes.js';
 import type { ScheduleWindow } from '../schedule.js';
 import { effectiveWindow } from '../schedule.js';
@@ -28,12 +29,19 @@ export function armDeadline(recording: ActiveRecording): void {
     if (ranMs() < CLOCK_SET_WITHIN_MS) {
       if (effectiveWindow(programme.schedule).effStartMs > Date.now())
         return void dropCapture(recording, 'The clock was ahead, and the programme has not begun yet');
+      const plannedMs = deadlineAt - attempt.begunAtMs;
       attempt.begunAtMs = begunAtMs(); // otherwise, the recording would seem to be shorter than it is
       recording.startedAt = new Date(attempt.begunAtMs);
+      recording.deadlineAt = deadlineOf(programme, attempt.begunAtMs + plannedMs);
     }
     armDeadline(recording);
   };
   recording.deadlineTimer = setClockTimer(deadlineAt, end, checkStart);
+}
+
+/** Returns when a recording ends: as planned at its start, but not before its programme with its padding. */
+export function deadlineOf({ schedule }: Programme, plannedMs: number): number {
+  return Math.max(plannedMs, effectiveWindow(schedule).effEndMs || 0);
 }
 
 /** Extends a capture to the programme's new padded end. Returns false when that is not later, or when the limit is reached. */

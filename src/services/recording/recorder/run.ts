@@ -13,10 +13,9 @@ import {
   releaseCapturePath,
 } from '../captureFile.js';
 import { allProgrammes, noteFile, saveProgrammes } from '../programmes.js';
-import { effectiveWindow } from '../schedule.js';
 import type { CaptureExit } from './capture.js';
 import { spawnCapture } from './capture.js';
-import { armDeadline } from './deadline.js';
+import { armDeadline, deadlineOf } from './deadline.js';
 import { endCapture } from './ending.js';
 import { followMovedFile } from './movedFile.js';
 import type { ActiveRecording } from './state.js';
@@ -44,7 +43,7 @@ export function runCapture(plan: CapturePlan, url: string, recordingsDir: string
   const { programme, attempt, filePath } = plan;
   const { id: scheduleId, title, channelNumber, endTime } = programme.schedule;
   // The guide may have moved the end since the start was asked for.
-  const deadlineAt = Math.max(plan.deadlineAt, effectiveWindow(programme.schedule).effEndMs || 0);
+  const deadlineAt = deadlineOf(programme, plan.deadlineAt);
   attempt.begunAtMs = Date.now();
   attempt.endMs = numberOrNull(Date.parse(endTime));
   attempt.hardCapAt = deadlineAt + OVERTIME_HARD_CAP_MS;
