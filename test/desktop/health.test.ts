@@ -18,7 +18,8 @@ const fine: HealthInput = {
   localServerHealthy: null,
   heartbeatRunning: true,
   heartbeatLastOkAtMs: NOW,
-  awakeSinceMs: null,
+  isOffline: false,
+  awakeSinceMs: 0,
   tunnelPhase: 'connected',
   tunnelRetryInSec: null,
   tunnelKeepsFailing: false,
@@ -77,6 +78,13 @@ test.each<[string, Partial<HealthInput>, string, string, string]>([
     'Connected',
   ],
   ['no heartbeat yet', { heartbeatLastOkAtMs: null }, 'KORVA connection', 'warn', 'Connecting…'],
+  [
+    'an agent that started 6 min ago without a connection',
+    { heartbeatLastOkAtMs: null, isOffline: true, awakeSinceMs: NOW - minutes(6) },
+    'KORVA connection',
+    'bad',
+    'Offline for 6 min',
+  ],
   [
     'a tunnel that connects again in 8 s',
     { tunnelPhase: 'reconnecting', tunnelRetryInSec: 8 },

@@ -8,7 +8,7 @@ import { getLogFilePath, getLogTail } from '../core/log.js';
 import { getRecordingsDirSource, resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
 import { countRecordingFiles } from '../core/recordingsOnDisk.js';
-import { getBlindIntervals } from '../core/sleepJournal.js';
+import { awakeMs } from '../core/sleepJournal.js';
 import { measuredBytesPerHourForDir } from '../core/storageSummary.js';
 import { formatGb } from '../core/units.js';
 import { getConfirmedDevices } from '../core/userConfig.js';
@@ -219,7 +219,8 @@ function healthInput(
     localServerHealthy: localServerHealthy(),
     heartbeatRunning: heartbeat.running,
     heartbeatLastOkAtMs: heartbeat.lastOkAt,
-    awakeSinceMs: getBlindIntervals().at(-1)?.toMs ?? null,
+    isOffline: heartbeat.isOffline,
+    awakeSinceMs: Date.now() - awakeMs(),
     // An agent that leaves the tunnel to another one stays connected through its heartbeats.
     tunnelPhase: tunnel.phase === 'reconnecting' && isLeftToRecorder() ? 'connected' : tunnel.phase,
     tunnelRetryInSec: tunnel.retryInSec,

@@ -30,8 +30,10 @@ export interface HealthInput {
   localServerHealthy: boolean | null;
   heartbeatRunning: boolean;
   heartbeatLastOkAtMs: number | null;
-  /** When the computer last woke, or the agent started; null when that is not known. */
-  awakeSinceMs: number | null;
+  /** True when several heartbeats in a row got no answer. */
+  isOffline: boolean;
+  /** When the agent started, or the computer last woke. */
+  awakeSinceMs: number;
   tunnelPhase: string;
   /** The time until the next attempt, in seconds; null while none is planned. */
   tunnelRetryInSec: number | null;
@@ -271,9 +273,10 @@ function connectionRow(input: HealthInput, now: number): HealthItem {
   if (input.isKeyringLocked) return row('unknown', 'Not connected');
   if (!input.signedIn) return row('unknown', REMOTE_VIEWING_NEEDS_SIGN_IN);
   if (!heartbeatRunning) return row('unknown', 'Not started');
-  if (lastOkAt === null) return row('warn', 'Connecting…', WAIT);
-  if (now - lastOkAt > HEARTBEAT_STALE_MS) {
-    const offlineMs = now - Math.max(lastOkAt, input.awakeSinceMs ?? 0); // no reply was due while the computer slept
+  if (lastOkAt === null && !input.isOffline) return row('warn', 'Connecting…', WAIT);
+  if (lastOkAt === null || now - lastOkAt > HEARTBEAT_STALE_MS) {
+    // No reply was due before the agent started, nor while the computer slept.
+    const offlineMs = now - Math.max(lastOkAt ?? 0, input.awakeSinceMs);
     if (offlineMs <= HEARTBEAT_STALE_MS) return row('warn', 'Connecting…', WAIT);
     return row(
       'bad',
