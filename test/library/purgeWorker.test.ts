@@ -66,6 +66,19 @@ test('deletes only files of this agent in its own folders, with all their names'
   expect([news, film, kept, outside].map(existsSync)).toEqual([false, false, true, true]);
 });
 
+test('does not take a film for deleted while its library folder is missing or empty, as without its drive', async () => {
+  const folder = join(recordings, '..', 'nas', 'Films');
+  await (await import('../../src/services/library/libraryFolders.js')).addLibraryFolder(folder);
+  const film = join(folder, 'film.mkv');
+  enqueue('film', film);
+  expect(await worker.runPurgeOnce()).toMatchObject({ skipped: 1 });
+  mkdirSync(folder, { recursive: true });
+  expect(await worker.runPurgeOnce()).toMatchObject({ skipped: 1 });
+  file(film);
+  expect(await worker.runPurgeOnce()).toMatchObject({ confirmed: 1 });
+  expect(existsSync(film)).toBe(false);
+});
+
 test('reads the names in the recordings folder once for all episodes of a series', async () => {
   for (const n of [1, 2, 3]) {
     const episode = file(join(recordings, 'Series', `${n}.ts`));

@@ -3,6 +3,7 @@ import type { BigIntStats, Stats } from 'node:fs';
 import { basename, join } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { failedStatus } from '../../session/http.js';
+import { isInside } from '../../util/isInside.js';
 import { forEachLimited } from '../../util/limit.js';
 import { asRecord } from '../../util/records.js';
 import { createRepeatedTask } from '../../util/repeatedTask.js';
@@ -167,6 +168,8 @@ async function purge(
   }
   const file = stats === null ? await findMovedRecording(path) : path;
   if (file === null) {
+    // A drive can be mounted anywhere, such as a network share in the user's home. The file may still be on it.
+    if (!(await hasFolderContent(path, folders))) return 'skipped';
     forgetImportedRecording(path);
     return 'confirmed';
   }
@@ -189,6 +192,12 @@ async function purge(
   const links = siblings.length > 0 ? ` (+${siblings.length} flat link(s): ${siblings.join(', ')})` : '';
   console.log(`[purgeWorker] deleted ${target}${links}`);
   return 'confirmed';
+}
+
+/** Returns false if the library folder of a file is missing or empty. */
+async function hasFolderContent(path: string, folders: readonly LibraryFolder[]): Promise<boolean> {
+  const folder = folders.find((candidate) => isInside(candidate.path, path));
+  return folder === undefined || (await readdir(folder.path).catch(() => [])).length > 0;
 }
 
 /**
