@@ -78,6 +78,7 @@ test('picks the default audio rendition, else the English one, else the first', 
   expect(choose(spanish, english)).toBe('en');
   expect(choose(spanish)).toBe('es');
   expect(choose(rendition('muxed', 'DEFAULT=YES'))).toBeUndefined();
+  expect(choose(spanish, rendition('muxed', 'DEFAULT=YES'))).toBeUndefined();
 });
 
 test.each([

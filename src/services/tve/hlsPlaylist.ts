@@ -121,11 +121,10 @@ export function pickVariant(variants: HlsVariant[], maxHeight = MAX_RECORD_HEIGH
 
 /** Returns the variant's separate sound, or null if the sound is part of the video segments. */
 export function pickAudio({ renditions }: MasterPlaylist, { audioGroup }: HlsVariant): HlsRendition | null {
-  const group = renditions.filter(
-    ({ type, groupId, uri }) => type === 'AUDIO' && groupId === audioGroup && uri !== null,
-  );
+  const group = renditions.filter(({ type, groupId }) => type === 'AUDIO' && groupId === audioGroup);
   const english = group.find(({ language }) => language?.startsWith('en'));
-  return group.find(({ isDefault }) => isDefault) ?? english ?? group[0] ?? null;
+  const chosen = group.find(({ isDefault }) => isDefault) ?? english ?? group[0];
+  return chosen?.uri ? chosen : null;
 }
 
 /**
