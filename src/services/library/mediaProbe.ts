@@ -42,7 +42,8 @@ const MAX_ERROR_CHARS = 300;
 const SOUND_START_LIMIT_MS = 5000;
 /** Long enough for several keyframes of a disc or TV channel. */
 const KEYFRAME_SEARCH_SEC = 10;
-const KEYFRAME_SEARCH_LIMIT_MS = 5000;
+/** On a network share that is fast enough to play the film, the search takes less time. */
+const KEYFRAME_SEARCH_LIMIT_MS = KEYFRAME_SEARCH_SEC * 1000;
 /** Until the first sound, a conversion keeps the video in memory, and a viewer waits for the first picture. */
 const LATEST_SOUND_SEC = 150;
 
