@@ -35,8 +35,8 @@ import {
 } from './tunerSlot.js';
 import { announceNoStart, endAttemptWithoutFile, waitForTuner } from './waiting.js';
 
-/** The check before a recording can warn of these problems. They are over as soon as the recording can begin. */
-const SOLVED = ['RECORDINGS_VOLUME_ABSENT', 'INSUFFICIENT_DISK_SPACE', 'DEVICE_UNREACHABLE'];
+/** Warnings of the check before a recording. The start checks the same again, and its result replaces them. */
+const CHECKED_AGAIN = ['RECORDINGS_VOLUME_ABSENT', 'INSUFFICIENT_DISK_SPACE', 'DEVICE_UNREACHABLE'];
 
 /** A request to record a programme now. */
 interface Start {
@@ -86,8 +86,9 @@ export async function startRecording(
       programme.problem = 'STREAM_ENDED_EARLY';
       return;
     }
+    if (programme.warning !== null && CHECKED_AGAIN.includes(programme.warning))
+      programme.warning = problem?.code ?? null;
     if (problem !== null) return await prevent(start, problem);
-    if (programme.warning !== null && SOLVED.includes(programme.warning)) programme.warning = null;
     if (isAskedFirst || mayBeCancelled(programme)) {
       // An earlier run of the agent may have started the attempt. Only a new start shows whether the programme is still wanted.
       if (mayBeCancelled(programme) && attemptWithoutFile(programme)?.row === 'open')
