@@ -97,7 +97,7 @@ export async function startsAtAllKeyframes(path: string, signal?: AbortSignal): 
   const limits = { timeLimitMs: KEYFRAME_SEARCH_LIMIT_MS, signal };
   const { code, output } = await runMediaProcess('ffmpeg', args, limits);
   const lines = output.toString().split('\n');
-  // Pictures that are no keyframes have flags.
+  // In this list of pictures, only keyframes have no flags.
   const keyframesOf = (copy: number) =>
     lines.filter((line) => line.startsWith(`${copy},`) && !line.includes('F=')).length;
   return code !== 0 || keyframesOf(0) === keyframesOf(1);

@@ -39,7 +39,7 @@ export function armDeadline(recording: ActiveRecording): void {
   recording.deadlineTimer = setClockTimer(deadlineAt, end, checkStart);
 }
 
-/** Returns when a recording ends: as planned at its start, but not before its programme with its padding. */
+/** Returns when a recording ends: at the planned time, or at the end of its programme's padding if that is later. */
 export function deadlineOf({ schedule }: Programme, plannedMs: number): number {
   return Math.max(plannedMs, effectiveWindow(schedule).effEndMs || 0);
 }

@@ -23,7 +23,7 @@ export interface Programs {
 /** Packets with this PID are ignored. */
 const NO_STREAM = 0x1fff;
 
-/** Yields a segment with the PIDs of the first one of its playlist. */
+/** Yields a segment, but with the PIDs that the first segment of its playlist had. */
 export function withSamePids(
   programs: Programs,
   kind: keyof Programs,
@@ -52,7 +52,7 @@ export function withSamePids(
   });
 }
 
-/** Returns the PID of the first segment for each stream that has another one here; nothing if they all have the same. */
+/** Maps the PIDs of this segment to those of the first one. Only contains PIDs that differ. */
 function matchPids(own: readonly ProgramStream[], first: readonly ProgramStream[]): Map<number, number> {
   const without = (streams: readonly ProgramStream[], others: readonly ProgramStream[]) =>
     streams.filter(({ pid, type }) => !others.some((other) => other.pid === pid && other.type === type));

@@ -24,7 +24,7 @@ export async function loadShared(deps: RelayDeps, entry: RelayEntry, name: strin
     const { status, body } = await deps.fetch(url, entry.headers, signal);
     if (status === 200) return buffer(body);
     body.destroy();
-    // The playlist itself may go on working, and name this address again and again.
+    // The playlist may still load, and would go on naming the expired address of the key.
     if (hasExpired({ status }, entry.lastGoodAt.video, deps.now()))
       void harvestNetwork(entry.id, `key ${status}`);
     throw new Error(`key or initialisation section ${status}`);
