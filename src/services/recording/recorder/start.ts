@@ -79,6 +79,9 @@ export async function startRecording(
     // answers, the backend can say which agent records.
     const problem = await findDiskProblem();
     const needsTuner = scheduleConsumesTuner(schedule);
+    if (needsTuner) await refreshClaims(getPrimaryDevice()?.DeviceID);
+    noteRecorder(programme);
+    saveProgrammes(); // otherwise, the agent's next run would say that it has missed what the other agent records
     if (needsTuner && !(await mayUseDevice(programme))) return;
     if (!needsTuner && !isWebSourceUrl(streamUrl)) throw new NonWebSourceError();
     // The rest of a programme is recorded, but a playlist that has ended would be recorded from its beginning every minute.
@@ -115,11 +118,8 @@ export async function startRecording(
 /** Returns false when another agent records from the tuner device, or when the device does not answer. */
 async function mayUseDevice(programme: Programme): Promise<boolean> {
   const { id, title } = programme.schedule;
-  await refreshClaims(getPrimaryDevice()?.DeviceID);
   const device = getPrimaryDevice();
   const claim = mayRecordFrom(device?.DeviceID);
-  noteRecorder(programme);
-  saveProgrammes(); // otherwise, the agent's next run would say that it has missed what the other agent records
   if (!claim.allowed) {
     console.warn(
       `[recorder] NOT recording "${title}" (${id}) — ${claim.reason}. Two agents tuning one device corrupts both outputs.`,
