@@ -61,6 +61,20 @@ test('names who uses each tuner, and stops only the chosen recording', async () 
   await home.freeTuners();
 });
 
+test('a programme that waits for a busy tuner is the next one, and nothing says that none is scheduled', async () => {
+  await home.record({ title: 'News' });
+  await home.record({ title: 'Film', channel_number: '2.2' });
+  await home.record({ title: 'Quiz', channel_number: '5.1' });
+  expect(await glance()).toMatchObject({ headline: 'Recording 3 shows', next: null });
+  await home.record({ title: 'Late Film', channel_number: '7.1' });
+  expect(await glance()).toMatchObject({
+    headline: 'Recording 3 shows',
+    next: { title: 'Late Film' },
+    outlook: null,
+  });
+  await home.freeTuners();
+});
+
 test('does not advise to quit the agent because its own scan uses a tuner', async () => {
   const { holdBackgroundTuner } = await import('../../src/services/tuners/backgroundTuners.js');
   const leave = home.box.occupy(0, '2.1', '127.0.0.1');

@@ -85,6 +85,23 @@ export function readMounts(): readonly Mount[] {
 }
 
 /**
+ * Returns the folders on which /etc/fstab mounts drives, whether they are mounted or not. Leaves out those that contain the
+ * agent's own folders: the agent can read these, so no drive is missing there.
+ */
+export function readPlannedMountPoints(table = '/etc/fstab'): string[] {
+  const text = orNull(() => readFileSync(table, 'utf8')) ?? '';
+  const rows = text.matchAll(/^[ \t]*[^#\s]\S*[ \t]+(\/\S*)/gm); // a swap partition has no folder
+  return [...rows]
+    .map(([, point = '']) => resolve(decode(point)))
+    .filter((point) => !ownFolders.some((folder) => isAtOrBelow(folder, point)));
+}
+
+/** Faster than `isInside`, for real paths. */
+export function isAtOrBelow(path: string, point: string): boolean {
+  return point === '/' || path === point || path.startsWith(`${point}/`);
+}
+
+/**
  * Returns the table as it was at most 10 ms ago. Reading it takes as long as sending a small file. A drive that this table does
  * not contain yet has only just been mounted, and therefore answers.
  */
@@ -115,19 +132,14 @@ function deepest(candidates: readonly Mount[]): Mount {
   return candidates.reduce((a, b) => (b.point.length >= a.point.length ? b : a), NO_MOUNT);
 }
 
-/** Faster than `isInside`, for the real paths of the table. */
-function isAtOrBelow(path: string, point: string): boolean {
-  return point === '/' || path === point || path.startsWith(`${point}/`);
-}
-
-/** The table encodes spaces and some other characters as octal numbers. */
 function parseMount(line: string): Mount {
-  const fields = line
-    .split(' ')
-    .map((field) =>
-      field.replace(/\\([0-7]{3})/g, (_, octal) => String.fromCharCode(Number.parseInt(octal, 8))),
-    );
+  const fields = line.split(' ').map(decode);
   const [, , device = '', root = '', point = ''] = fields;
   const [type = '', source = ''] = fields.slice(fields.indexOf('-', 6) + 1); // after a number of optional fields
   return { device, point, root, source, isOwn: IN_MEMORY.includes(type) };
+}
+
+/** Both tables encode spaces and some other characters as octal numbers. */
+function decode(field: string): string {
+  return field.replace(/\\([0-7]{3})/g, (_, octal) => String.fromCharCode(Number.parseInt(octal, 8)));
 }
