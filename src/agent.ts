@@ -71,6 +71,7 @@ import { detectHardwarePipeline } from './services/media/hwPipeline.js';
 import { learnFfmpegOptions } from './services/media/mediaProcess.js';
 import { sweepOrphanFfmpeg } from './services/media/orphanSweep.js';
 import { stopComposite } from './services/multiview/compositor.js';
+import { getInbox, markInboxRead } from './services/notifications/inbox.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
 import { notifyRecordingsPathProblem, notifySignInRequired } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
@@ -283,6 +284,11 @@ export const ACCOUNT: AccountListeners = {
     { name: 'removal of the direct access key', run: forgetDirectKey },
   ],
   sessionChanged(isSignedIn, isFirstTime) {
+    // Nothing was scheduled before the first sign-in, so its alert must not stay as something that has failed.
+    if (isSignedIn && isFirstTime) {
+      const asked = getInbox().filter(({ category }) => category === 'signInRequired');
+      markInboxRead(asked.map(({ id }) => id));
+    }
     notifySignInRequired(!isSignedIn, isFirstTime);
     updateTray();
   },

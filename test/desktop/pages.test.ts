@@ -316,6 +316,17 @@ test('the tray, the glance and an alert name a keyring that the user has left lo
   expect(await alerts()).toEqual(others);
 });
 
+test('a first sign-in that takes five minutes leaves no alert that something has failed', async () => {
+  const { ACCOUNT } = await import('../../src/agent.js');
+  const { unread } = (await glance()).alerts;
+  ACCOUNT.sessionChanged(false, true);
+  expect((await glance()).alerts.items[0]?.title).toBe('Sign in to KORVA');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 300_000 });
+  ACCOUNT.sessionChanged(true, true);
+  vi.useRealTimers();
+  expect((await glance()).alerts.unread).toBe(unread);
+});
+
 test('after "Sign Out" the tray, the headline and the dashboard say so at once', async () => {
   const { createTray } = await import('../../src/services/desktop/tray.js');
   const { setAccountListeners } = await import('../../src/session/account.js');
