@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -197,6 +198,17 @@ test('a film that is replaced while it is converted plays to its end for those w
   await vi.waitFor(() => expect(converterOf(old)).toBeNaN(), CONVERSION_LIMIT_MS);
   const { playlistPath } = await play('upgraded', source); // as players do every few seconds
   expect((await readFilm(playlistPath)).frames).toBe(6 * 20 * 30);
+  expect(conversions()).toBe(1);
+});
+
+test('a film on a damaged disk plays up to the part that cannot be read, and is not converted over and over', async () => {
+  const damaged = join(films, 'damaged.ts');
+  symlinkSync('/proc/self/mem', join(films, 'unreadable.ts')); // reading it fails like reading a bad sector
+  writeFileSync(damaged, 'ffconcat version 1.0\nfile short.ts\nfile unreadable.ts\n');
+  const first = await play('damaged', damaged);
+  await vi.waitFor(() => expect(converterOf(first)).toBeNaN(), CONVERSION_LIMIT_MS);
+  const { playlistPath } = await play('damaged', damaged); // as players do every few seconds
+  expect((await readFilm(playlistPath)).frames).toBe(20 * 30);
   expect(conversions()).toBe(1);
 });
 
