@@ -263,7 +263,7 @@ function profileOf({ videoCodec, audioCodecs }: SourceProbe, copy: CopyDecision)
 function buildCodecArgs(copy: CopyDecision, source: SourceProbe): string[] {
   const { videoCodec, audioChannels, isAudioLate } = source;
   const video = copy.video
-    ? ['-c:v', 'copy']
+    ? ['-c:v', 'copy', ...skipDamageArgs(videoCodec)]
     : [
         ...encodeVideoArgs(videoCodec, FIT_INTO_HD, 21),
         // Players can start at every segment, and see there when a recording changes between 4:3 and 16:9.
@@ -274,6 +274,11 @@ function buildCodecArgs(copy: CopyDecision, source: SourceProbe): string[] {
     ? ['-c:a', 'copy']
     : ['-af', filter, ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' })];
   return [...video, ...audio];
+}
+
+/** Returns arguments with which a copy leaves out damaged pictures. Without them, ffmpeg ends at the first one. */
+function skipDamageArgs(videoCodec: string | null): string[] {
+  return videoCodec === 'h264' || videoCodec === 'hevc' ? ['-bsf:v', `${videoCodec}_mp4toannexb`] : [];
 }
 
 /** Creates the folder with its version. Without one, the next start would delete the cache as outdated. */
