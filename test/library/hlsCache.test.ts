@@ -212,6 +212,19 @@ test('a film on a damaged disk plays up to the part that cannot be read, and is 
   expect(conversions()).toBe(1);
 });
 
+test.each(['h264', 'hevc'] as const)(
+  'an %s film with damaged pictures is copied to its end',
+  async (video) => {
+    const damaged = await makeFilm(join(films, `hole-${video}.mp4`), { video });
+    const bytes = readFileSync(damaged);
+    const middle = Math.floor(bytes.length / 2);
+    writeFileSync(damaged, bytes.fill(0, middle, middle + 5000));
+    const playlist = (await ensurePlaylist(`hole-${video}`, 'lib', damaged, 'h')) as CachedPlaylist;
+    await whole(playlist);
+    expect((await readFilm(playlist.playlistPath)).frames).toBeGreaterThan(550);
+  },
+);
+
 test('converts again when the source disappeared during the first conversion', async () => {
   const drive = join(films, 'drive.ts');
   const unplugged = join(films, 'unplugged.ts');

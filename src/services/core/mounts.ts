@@ -15,6 +15,8 @@ export interface Mount {
   source: string;
   /** True for the agent's own disk and for the computer's memory, which the agent reads directly. */
   isOwn: boolean;
+  /** True after an error on an ext4 drive. Nothing can be written to it any more, although `access` finds it writable. */
+  hasFailed: boolean;
 }
 
 export interface Place {
@@ -30,7 +32,7 @@ const IN_MEMORY = ['tmpfs', 'ramfs', 'devtmpfs'];
 const MAX_LINKS = 40;
 /** A request of a player makes several calls, and usually takes less time than this. */
 const RECENT_MS = 10;
-const NO_MOUNT: Mount = { device: '', point: '', root: '', source: '', isOwn: true };
+const NO_MOUNT: Mount = { device: '', point: '', root: '', source: '', isOwn: true, hasFailed: false };
 /** These folders are on the agent's own disk, or on its own disks. */
 const ownFolders = ['/', appHome(), tmpdir()].map((folder) => orNull(() => realpathSync(folder)) ?? folder);
 
@@ -135,8 +137,9 @@ function deepest(candidates: readonly Mount[]): Mount {
 function parseMount(line: string): Mount {
   const fields = line.split(' ').map(decode);
   const [, , device = '', root = '', point = ''] = fields;
-  const [type = '', source = ''] = fields.slice(fields.indexOf('-', 6) + 1); // after a number of optional fields
-  return { device, point, root, source, isOwn: IN_MEMORY.includes(type) };
+  const [type = '', source = '', options = ''] = fields.slice(fields.indexOf('-', 6) + 1); // after a number of optional fields
+  const hasFailed = /\b(emergency_ro|shutdown)\b/.test(options);
+  return { device, point, root, source, isOwn: IN_MEMORY.includes(type), hasFailed };
 }
 
 /** Both tables encode spaces and some other characters as octal numbers. */
