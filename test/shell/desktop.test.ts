@@ -282,6 +282,7 @@ test('pickFolder returns the chosen folder, or null when the user cancels, and b
   const answers: [number, Record<string, Variant>][] = [
     [0, { uris: new dbus.Variant('as', ['file:///mnt/my%20drive']) }],
     [1, {}],
+    [0, { uris: new dbus.Variant('as', ['smb://nas/tv']) }],
   ];
   const asked = await standIn('org.freedesktop.portal.Desktop', 'OpenFile', 'o', ({ sender, body }) => {
     const path = `/org/freedesktop/portal/desktop/request/${sender.slice(1).replaceAll('.', '_')}/${body[2].handle_token.value}`;
@@ -294,6 +295,8 @@ test('pickFolder returns the chosen folder, or null when the user cancels, and b
   const options = { title: 'Choose Recording Folder', startIn: '/home/ann/Trevik' };
   expect(await dialogs.pickFolder(options)).toBe('/mnt/my drive');
   expect(await dialogs.pickFolder(options)).toBeNull();
+  expect(await dialogs.pickFolder(options)).toBeNull();
+  expect(message).toMatchObject({ value: { message: 'Only your file manager can open this folder' } });
   expect(asked[0]).toMatchObject(['', options.title, { directory: { value: true } }]);
 
   const window = ['ffplay', '-f', 'lavfi', 'color=s=200x100', '-window_title', options.title];
