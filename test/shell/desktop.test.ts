@@ -338,3 +338,16 @@ test('opens web addresses in the user’s browser and shows files in their folde
   expect(shown).toEqual([[['file:///mnt/My%20show%20%231.ts'], '']]);
   bus.connection.disconnect();
 });
+
+test('lets a browser that is already open come to the front on GNOME with Wayland', async () => {
+  const bin = join(process.env.HOME ?? '', 'bin');
+  const log = join(bin, 'token');
+  mkdirSync(bin);
+  writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\necho "$XDG_ACTIVATION_TOKEN" > ${log}\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', `${bin}:${process.env.PATH}`);
+  vi.stubEnv('XDG_SESSION_TYPE', 'wayland');
+  vi.stubEnv('XDG_CURRENT_DESKTOP', 'ubuntu:GNOME');
+  expect(await createOpener().opener.openExternal('https://dashboard.trevik.invalid/')).toBe(true);
+  expect(readFileSync(log, 'utf8')).toMatch(/^korva-\S+_TIME\d+\n$/);
+  vi.unstubAllEnvs();
+});
