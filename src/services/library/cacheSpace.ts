@@ -19,6 +19,7 @@ export interface CacheEntry {
   /** For the log. */
   name: string;
   state: (typeof STATES)[number];
+  bytes: number;
   lastUsedMs: number;
   /** Stops the conversion that writes it, if there is one, and deletes it. */
   discard(): Promise<void>;
@@ -63,6 +64,13 @@ export async function makeRoomFor(bytes: number): Promise<boolean> {
 /** Returns how many bytes fit on the caches' drive; Infinity when that is unknown. */
 export async function freeCacheBytes(): Promise<number> {
   return Math.max(0, (await freeCacheGb()) - FULL_GB) * BYTES_PER_GB;
+}
+
+/** Returns how much space on the drive of the recordings the caches use, in GB. They give it back when a recording needs it. */
+export async function cachesBesideRecordingsGb(): Promise<number> {
+  const { path } = await readRecordingsSpace();
+  if (!(await areOnSameDrive(path, getMediaCacheDir()))) return 0;
+  return (await listAll()).reduce((sum, { bytes }) => sum + bytes, 0) / BYTES_PER_GB;
 }
 
 export function startSpaceWatch(): void {
@@ -129,8 +137,7 @@ async function discardWhile(
 ): Promise<void> {
   for (const state of states) {
     if (!(await isShort())) return;
-    const entries = (await Promise.all(caches.map((list) => list()))).flat();
-    const oldestFirst = entries
+    const oldestFirst = (await listAll())
       .filter((entry) => entry.state === state)
       .sort((a, b) => a.lastUsedMs - b.lastUsedMs);
     for (const entry of oldestFirst) {
@@ -140,4 +147,8 @@ async function discardWhile(
       if (!(await isShort())) return;
     }
   }
+}
+
+async function listAll(): Promise<CacheEntry[]> {
+  return (await Promise.all(caches.map((list) => list()))).flat();
 }
