@@ -44,7 +44,7 @@ import { maybeShowTrayPinPrompt } from './services/desktop/trayPinPrompt.js';
 import { guidePushSignedIn, startHdhrGuidePush, stopHdhrGuidePush } from './services/guide/hdhrGuidePush.js';
 import { startPsipSampler, stopPsipSampler } from './services/guide/psipSampler.js';
 import { startSignalPoller, stopSignalPoller } from './services/guide/signalPoller.js';
-import { refreshLibraryFoldersWithRetry } from './services/library/libraryFolders.js';
+import { recallLibraryFolders, refreshLibraryFoldersWithRetry } from './services/library/libraryFolders.js';
 import { startRecordingImport, stopRecordingImport } from './services/library/libraryImporter.js';
 import { cancelScan, onScanStateChange } from './services/library/libraryScanner.js';
 import { startArtworkRefresh, stopArtworkRefresh } from './services/library/posters.js';
@@ -71,6 +71,7 @@ import { detectHardwarePipeline } from './services/media/hwPipeline.js';
 import { learnFfmpegOptions } from './services/media/mediaProcess.js';
 import { sweepOrphanFfmpeg } from './services/media/orphanSweep.js';
 import { stopComposite } from './services/multiview/compositor.js';
+import { getInbox, markInboxRead } from './services/notifications/inbox.js';
 import { flushNotifications, initNotifier } from './services/notifications/notifier.js';
 import { notifyRecordingsPathProblem, notifySignInRequired } from './services/notifications/raisers.js';
 import { startAlertResurfacing } from './services/notifications/resurfacing.js';
@@ -140,6 +141,7 @@ const READY: Step[] = [
   { why: 'recordings and live streams need their folder', run: () => folderFound },
   { why: 'testing the encoders takes seconds, and the first live stream needs the result', run: findEncoder },
   { why: 'the later steps send requests to the backend', run: checkAccount, asksBackend: true },
+  { why: 'films play also while the backend does not answer', run: recallLibraryFolders },
   {
     why: 'the next steps can take a while, and the tray should not say "Starting" until then',
     run: showOnline,
@@ -282,6 +284,11 @@ export const ACCOUNT: AccountListeners = {
     { name: 'removal of the direct access key', run: forgetDirectKey },
   ],
   sessionChanged(isSignedIn, isFirstTime) {
+    // Nothing was scheduled before the first sign-in, so its alert must not stay as something that has failed.
+    if (isSignedIn && isFirstTime) {
+      const asked = getInbox().filter(({ category }) => category === 'signInRequired');
+      markInboxRead(asked.map(({ id }) => id));
+    }
     notifySignInRequired(!isSignedIn, isFirstTime);
     updateTray();
   },

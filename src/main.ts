@@ -6,6 +6,7 @@ import { isFirstQuitPassRunning } from './quit.js';
 import { installLogCapture } from './services/core/log.js';
 import { registerToastIdentity } from './services/core/toastIdentity.js';
 import { applyLinuxMediaEnv } from './services/media/linuxMediaEnv.js';
+import { noteOpenedBuild } from './services/uptime/buildIdentity.js';
 import {
   isExitReasonRecorded,
   logPreviousExit,
@@ -46,6 +47,7 @@ if (process.platform === 'linux') {
 }
 
 setShell(createLinuxShell());
+noteOpenedBuild(); // before a second launch opens the window of the running agent
 const { lifecycle } = shell();
 if (!(await lifecycle.requestSingleInstance())) lifecycle.exit(0);
 

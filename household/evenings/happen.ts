@@ -198,6 +198,7 @@ function programmeOf(home: Home, event: Event & { does: 'schedule' | 'recordNow'
     earliestMs: startMs - paddingMs,
     latestMs: endMs + paddingMs,
     latestEndMs: endMs,
+    firstEndMs: endMs + paddingMs,
     changeDueMs: Number.POSITIVE_INFINITY,
     askedMs: home.clock.now,
     cancelledMs: null,

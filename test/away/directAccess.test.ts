@@ -49,6 +49,9 @@ const askFromInternet = (host = PUBLIC_IP, port = PORT) =>
     .onInternet('curl', '-sk', '-m5', '-o/dev/null', '-w%{http_code}', `https://${host}:${port}/direct/probe`)
     .then(Number, () => 0);
 
+const changePublicIp = (from: string, to: string) =>
+  home.onRouter('sh', '-ec', `ip address del ${from}/24 dev wan0; ip address add ${to}/24 dev wan0`);
+
 beforeAll(async () => {
   setShell(createFakeShell());
   home = await startHomeNetwork();
@@ -166,19 +169,25 @@ test('on demand, opens the port for a viewer and closes it 5 minutes after the l
   await home.restartRouter();
 });
 
+test('does not advise to turn on UPnP when it is on, and the router is behind another one', async () => {
+  await changePublicIp(PUBLIC_IP, '192.168.178.20');
+  await beat({ status: 'no_mapping' });
+  expect(getDirectTrayState().words).toContain(`(port ${PORT} is not reachable from the internet)`);
+  await changePublicIp('192.168.178.20', PUBLIC_IP);
+  await renewPorts();
+});
+
 test('after an outage, does not report the public address that the home had before', async () => {
-  const change = (from: string, to: string) =>
-    home.onRouter('sh', '-ec', `ip address del ${from}/24 dev wan0; ip address add ${to}/24 dev wan0`);
   const reported = () => getDirectHeartbeatBlock().gatewayExternalIp;
   await beat();
   expect(reported()).toBe(PUBLIC_IP);
-  await change(PUBLIC_IP, '5.5.5.6');
+  await changePublicIp(PUBLIC_IP, '5.5.5.6');
   await renewPorts();
   expect(reported()).toBe('5.5.5.6');
 
   await beat({ onDemand: true }); // nobody watches, so the port is closed
   expect(reported()).toBe('5.5.5.6');
-  await change('5.5.5.6', PUBLIC_IP);
+  await changePublicIp('5.5.5.6', PUBLIC_IP);
   await renewPorts();
   expect(reported()).toBeNull();
 });

@@ -148,6 +148,7 @@ test('UPnP uses the next public port when the first is forwarded to another comp
       error: `upnp: UPnP 718 for port ${PORT}; ports ${PORT}–${PORT} all taken`,
       gatewayExternalIp: PUBLIC_IP,
       lanIp: HOME_IP,
+      isRefused: true,
     });
     expect(await mapped({ only: 'upnp' })).toMatchObject({ externalPort: PORT + 1 });
     expect(await reached(PUBLIC_IP, PORT + 1)).toBe('hello from home');

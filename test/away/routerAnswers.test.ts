@@ -65,7 +65,7 @@ function natPmpAnswer(request: Buffer, result: number): Buffer {
 test('attemptMapping sends nothing without a gateway', async () => {
   const error = 'pcp: no gateway; natpmp: no gateway; upnp: no gateway';
   const attempt = await attemptMapping({ gateway: null, internalPort: PORT, lifetimeSec: 1800 });
-  expect(attempt).toEqual({ ok: false, error, gatewayExternalIp: null, lanIp: null });
+  expect(attempt).toEqual({ ok: false, error, gatewayExternalIp: null, lanIp: null, isRefused: false });
 });
 
 test('requests six ports over PCP with the same nonce while all are taken, then tries NAT-PMP', async () => {
@@ -84,15 +84,17 @@ test.each([
     (m: Buffer) => pcpAnswer(m.fill(1, 24, 36), 0),
     /no answer from 127/,
     null,
+    false,
   ],
-  ['pcp', 'version 0', (m: Buffer) => natPmpAnswer(m, 1), /gateway speaks NAT-PMP, not PCP$/, null],
-  ['pcp', 'an unknown result', (m: Buffer) => pcpAnswer(m, 99), /PCP result 99$/, null],
+  ['pcp', 'version 0', (m: Buffer) => natPmpAnswer(m, 1), /gateway speaks NAT-PMP, not PCP$/, null, false],
+  ['pcp', 'an unknown result', (m: Buffer) => pcpAnswer(m, 99), /PCP result 99$/, null, true],
   [
     'natpmp',
     'a refusal',
     (m: Buffer) => natPmpAnswer(m, m.length > 2 ? 2 : 0),
     /Not Authorized\/Refused$/,
     '5.5.5.5',
+    true,
   ],
   [
     'natpmp',
@@ -100,10 +102,11 @@ test.each([
     (m: Buffer) => natPmpAnswer(m, 3),
     /NAT-PMP external address: Network Failure$/,
     null,
+    true,
   ],
 ] as const)(
   '%s fails when the router answers with %s',
-  async (only, _what, onMessage, error, gatewayExternalIp) => {
+  async (only, _what, onMessage, error, gatewayExternalIp, isRefused) => {
     router.onMessage = onMessage;
     const attempt = await map(only, 0);
     expect(attempt).toEqual({
@@ -111,6 +114,7 @@ test.each([
       error: expect.stringMatching(error),
       gatewayExternalIp,
       lanIp: '127.0.0.1',
+      isRefused,
     });
   },
 );
@@ -129,7 +133,8 @@ test.each([
   ['any other error', 501, 'UPnP AddPortMapping error 501'],
 ])('reports %s from UPnP without the text that the router sent', async (_what, code, error) => {
   router.onAction = (action) => (action === 'AddPortMapping' ? code : EXTERNAL_IP);
-  const expected = { ok: false, error: `upnp: ${error}`, gatewayExternalIp: '5.5.5.5', lanIp: '127.0.0.1' };
+  const addresses = { gatewayExternalIp: '5.5.5.5', lanIp: '127.0.0.1' };
+  const expected = { ok: false, error: `upnp: ${error}`, ...addresses, isRefused: true };
   expect(await map('upnp', 0)).toEqual(expected);
   expect(router.actions.at(-1)).toBe('AddPortMapping');
 });

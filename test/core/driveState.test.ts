@@ -1,10 +1,17 @@
-import { dirname } from 'node:path';
+import { writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { VolumeFs } from '../../src/services/core/driveState.js';
 import { checkVolumePresence, readVolumeSpace } from '../../src/services/core/driveState.js';
+import { readPlannedMountPoints } from '../../src/services/core/mounts.js';
 
-/** A simulated file system: the device of each folder, and the target of each link. */
-function disk(devices: Record<string, number>, links: Record<string, string> = {}): Partial<VolumeFs> {
+/** A simulated file system: the device of each folder, the target of each link, and the mount points in /etc/fstab. */
+function disk(
+  devices: Record<string, number>,
+  links: Record<string, string> = {},
+  planned: string[] = [],
+): Partial<VolumeFs> {
   const follow = (path: string): string => {
     const link = Object.keys(links).find((at) => path === at || path.startsWith(`${at}/`));
     return link === undefined ? path : follow(`${links[link]}${path.slice(link.length)}`);
@@ -17,6 +24,8 @@ function disk(devices: Record<string, number>, links: Record<string, string> = {
     linkTarget: (path) => links[path] ?? null,
     mountPoints: () =>
       Object.keys(devices).filter((path) => devices[path] !== devices[dirname(path)] || path === '/'),
+    plannedMountPoints: () => planned,
+    hasContent: (path) => Object.keys(devices).some((other) => other.startsWith(`${follow(path)}/`)),
     space: async () => null,
   };
 }
@@ -87,6 +96,41 @@ const folders = [
     reason: '/media/hdd is a folder on the startup disk, not a mounted drive',
   },
   {
+    case: 'a drive on /mnt where that is a link to /var/mnt',
+    platform: 'linux',
+    folder: '/mnt/nas/tv',
+    fs: disk(
+      { '/': 1, '/var': 1, '/var/mnt': 1, '/var/mnt/nas': 2, '/var/mnt/nas/tv': 2 },
+      { '/mnt': '/var/mnt' },
+    ),
+    volume: '/var/mnt/nas',
+    reason: null,
+  },
+  {
+    case: 'a network drive in /etc/fstab that was switched off when the computer started',
+    platform: 'linux',
+    folder: '/srv/nas/tv',
+    fs: disk({ '/': 1, '/srv': 1, '/srv/nas': 1, '/srv/nas/films': 1 }, {}, ['/srv', '/srv/nas']),
+    volume: '/srv/nas',
+    reason: '/srv/nas is not mounted',
+  },
+  {
+    case: 'a mounted drive in /etc/fstab below a link',
+    platform: 'linux',
+    folder: '/srv/nas',
+    fs: disk({ '/': 1, '/var': 1, '/var/srv': 1, '/var/srv/nas': 2 }, { '/srv': '/var/srv' }, ['/srv/nas']),
+    volume: null,
+    reason: null,
+  },
+  {
+    case: 'a folder on the startup disk that still has a row in /etc/fstab',
+    platform: 'linux',
+    folder: '/data',
+    fs: disk({ '/': 1, '/data': 1, '/data/News': 1 }, {}, ['/data']),
+    volume: null,
+    reason: null,
+  },
+  {
     case: 'a missing folder on the startup disk',
     platform: 'linux',
     folder: '/home/u/new',
@@ -113,6 +157,20 @@ test.each(folders.map((folder) => [folder.case, folder] as const))(
     });
   },
 );
+
+test('finds the mount points in /etc/fstab, except those of the disks that the agent itself needs', () => {
+  const table = join(homedir(), 'fstab');
+  const rows = [
+    'UUID=3e6b / ext4 defaults 0 1',
+    `UUID=77ab ${dirname(homedir())} ext4 defaults 0 2`,
+    'UUID=a01f none swap sw 0 0',
+    '#nas:/old /srv/old nfs defaults 0 0',
+    '//nas/tv\t/srv/TV\\040films/\tcifs\tnofail,credentials=/etc/nas 0 0',
+  ];
+  writeFileSync(table, rows.join('\n'));
+  expect(readPlannedMountPoints(table)).toEqual(['/srv/TV films']);
+  expect(readPlannedMountPoints('/missing')).toEqual([]);
+});
 
 test('reports unreadable free space differently from an absent drive', async () => {
   expect(await readVolumeSpace('/home/u/new', disk({ '/': 1 }))).toMatchObject({

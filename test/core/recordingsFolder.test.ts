@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FakeShell } from '../../src/shell/fake.js';
 import { runWithOwnMounts } from '../library/deadDrives.js';
 
@@ -80,6 +80,19 @@ test('validateRecordingsDir refuses system folders, missing folders and files', 
   for (const odd of [join(file, 'tv'), `/nowhere/${'x'.repeat(300)}`])
     expect(await folders.validateRecordingsDir(odd)).toMatchObject({ ok: false });
   expect(folders.resolveLiveBufferDir()).toBe(join(homedir(), 'Trevik', 'LiveBuffer'));
+});
+
+test('validateRecordingsDir refuses an ext4 drive that can no longer be written to after an error', async () => {
+  const files = await vi.importActual<typeof import('node:fs')>('node:fs');
+  const readFileSync = (path: string, encoding: 'utf8') => {
+    const text = files.readFileSync(path, encoding);
+    return path === '/proc/self/mountinfo' ? text.replaceAll('\n', ',emergency_ro\n') : text;
+  };
+  vi.doMock('node:fs', () => ({ ...files, readFileSync }));
+  onTestFinished(() => void vi.doUnmock('node:fs'));
+  vi.resetModules();
+  const { validateRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  expect(await validateRecordingsDir(homedir())).toEqual(bad(`${homedir()} is not writable`));
 });
 
 test('lets the user keep the previous folder or choose another after an unusable one', async () => {

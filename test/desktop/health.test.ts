@@ -292,9 +292,9 @@ test.each<
   const recordings = Array(plan.recording ?? 0);
   const next = plan.next ? { title: 'Late Film', effStartMs: Date.parse('2026-03-03T19:30:00') } : null;
   const overall = overallMark(true, health, 0, recordings.length);
-  const outlook = buildOutlook(overall, recordings, health, {
-    ...{ next, scheduledCount: next ? 1 : 0, isScheduleKnown: !plan.isUnknown, standby: plan.standby },
-  });
+  const { standby, isUnknown } = plan;
+  const idle = { next, scheduledCount: next ? 1 : 0, isScheduleKnown: !isUnknown, standby };
+  const outlook = buildOutlook(overall, recordings, health, idle, NOW);
   expect(outlook?.text.replace('\u202f', ' ') ?? '').toBe(text);
   expect(outlook?.willRecord).toBe(willRecord);
 });

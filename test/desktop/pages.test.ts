@@ -61,6 +61,20 @@ test('names who uses each tuner, and stops only the chosen recording', async () 
   await home.freeTuners();
 });
 
+test('a programme that waits for a busy tuner is the next one, and nothing says that none is scheduled', async () => {
+  await home.record({ title: 'News' });
+  await home.record({ title: 'Film', channel_number: '2.2' });
+  await home.record({ title: 'Quiz', channel_number: '5.1' });
+  expect(await glance()).toMatchObject({ headline: 'Recording 3 shows', next: null });
+  await home.record({ title: 'Late Film', channel_number: '7.1' });
+  expect(await glance()).toMatchObject({
+    headline: 'Recording 3 shows',
+    next: { title: 'Late Film' },
+    outlook: null,
+  });
+  await home.freeTuners();
+});
+
 test('does not advise to quit the agent because its own scan uses a tuner', async () => {
   const { holdBackgroundTuner } = await import('../../src/services/tuners/backgroundTuners.js');
   const leave = home.box.occupy(0, '2.1', '127.0.0.1');
@@ -300,6 +314,17 @@ test('the tray, the glance and an alert name a keyring that the user has left lo
   await until(() => desktop.trayLook.tooltip.endsWith('Online'));
   expect(await glance()).toMatchObject({ signedIn: true });
   expect(await alerts()).toEqual(others);
+});
+
+test('a first sign-in that takes five minutes leaves no alert that something has failed', async () => {
+  const { ACCOUNT } = await import('../../src/agent.js');
+  const { unread } = (await glance()).alerts;
+  ACCOUNT.sessionChanged(false, true);
+  expect((await glance()).alerts.items[0]?.title).toBe('Sign in to KORVA');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 300_000 });
+  ACCOUNT.sessionChanged(true, true);
+  vi.useRealTimers();
+  expect((await glance()).alerts.unread).toBe(unread);
 });
 
 test('after "Sign Out" the tray, the headline and the dashboard say so at once', async () => {

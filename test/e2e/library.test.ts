@@ -1,5 +1,5 @@
 /** The whole agent with a household's films: what the backend asks of it, and what it knows after a restart. */
-import { mkdtempSync, readdirSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
@@ -47,6 +47,8 @@ const start = () =>
       NODE_EXTRA_CA_CERTS: AUTHORITY_FILE,
     },
   });
+
+const storedIn = (name: string) => readFileSync(join(home, '.trevik', name), 'utf8');
 
 test('fetches subtitles only from the trusted service, knows the library after a restart, and quits during a scan', async () => {
   const { backend } = household;
@@ -118,4 +120,31 @@ test('fetches subtitles only from the trusted service, knows the library after a
   expect(await next.stop()).toBe(0);
   expect(probes()).toEqual([]);
   expect(backend.libraryItems.items).toHaveLength(1);
+});
+
+test('plays films after a restart while the backend does not answer, but none of a folder that was disabled before', async () => {
+  const { backend } = household;
+  await household.addFolder('Series');
+  const films = ['Films/Kept.mkv', 'Series/Disabled.mkv'].map((name) => household.addFilm(name));
+  const agent = await start();
+  await agent.line('[tunnel] hello_ack');
+  const tunnel = backend.tunnel.sockets.at(-1);
+  tunnel?.send({ type: 'library:rescan' });
+  await agent.line('[tunnel] library:rescan finished');
+  for (const folder of backend.library.folders.get('ann') ?? [])
+    folder.enabled &&= !folder.path.endsWith('Series');
+  tunnel?.send({ type: 'library:rescan' });
+  await vi.waitFor(() => expect(storedIn('library-folders.json')).toContain('"enabled":false'));
+  await vi.waitFor(() => expect(storedIn('library-paths.json')).toContain('Kept.mkv'));
+  await agent.stop('SIGKILL');
+
+  backend.setFault('*', 'down');
+  backend.tunnel.refuseUpgrade = 503;
+  const next = await start();
+  const answers = films.map(async (path) => {
+    const item = backend.libraryItems.items.find(({ source_path }) => source_path === path);
+    const playlist = await fetch(`http://127.0.0.1:${next.port}/library/${item?.id}/stream.m3u8`);
+    return playlist.status;
+  });
+  expect(await Promise.all(answers)).toEqual([200, 404]);
 });

@@ -1,7 +1,9 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { execFile } from 'node:child_process';
+import { cpSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
+import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { processesOf, startAgent, stopAgents } from '../../household/harness.js';
 import { removeFolder } from '../../household/removeFolder.js';
@@ -42,6 +44,24 @@ test('a second instance exits and leaves the first one running, but the AppImage
     expect(readFileSync(join(home, folder, 'korva.desktop'), 'utf8')).toContain('/apps/KORVA 2.AppImage');
   await first.stop();
   expect(journal()).toHaveLength(1);
+});
+
+test('says that it needs a restart when a newer AppImage was opened, but not for an older one', async () => {
+  const agent = await startAgent({ home, env: { APPIMAGE: '/apps/KORVA 1.AppImage' } });
+  const other = join(home, 'other');
+  cpSync('dist', join(other, 'dist'), { recursive: true });
+  for (const name of ['assets', 'node_modules', 'package.json'])
+    symlinkSync(resolve(name), join(other, name));
+  const env = { PATH: process.env.PATH, HOME: home, APPIMAGE: '/apps/KORVA 2.AppImage' };
+  for (const [builtAt, stale] of [
+    [new Date().toISOString(), true],
+    ['2020-01-01T00:00:00Z', false],
+  ]) {
+    writeFileSync(join(other, 'dist/build-info.json'), JSON.stringify({ commit: 'other', builtAt }));
+    await promisify(execFile)(process.execPath, [join(other, 'dist/main.js')], { env });
+    const health = await fetch(`http://127.0.0.1:${agent.port}/health`);
+    expect(await health.json()).toMatchObject({ build: { installedCommit: 'other', stale } });
+  }
 });
 
 test('uses the `.env` file from the first step on', async () => {

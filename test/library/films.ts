@@ -14,6 +14,7 @@ const VIDEO = {
   h264TenBit: '-c:v libx264 -preset ultrafast -pix_fmt yuv420p10le',
   /** After a keyframe, some pictures refer to others before it, as on many Blu-ray discs. */
   h264OpenGop: '-c:v libx264 -preset ultrafast -g 30 -bf 2 -x264-params open-gop=1',
+  hevc: '-c:v libx265 -preset ultrafast -x265-params log-level=none',
   mpeg2: '-c:v mpeg2video -b:v 1M -g 15',
   /** Supports odd sizes, which the others refuse. */
   mjpeg: '-c:v mjpeg',

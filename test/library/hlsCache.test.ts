@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -199,6 +200,30 @@ test('a film that is replaced while it is converted plays to its end for those w
   expect((await readFilm(playlistPath)).frames).toBe(6 * 20 * 30);
   expect(conversions()).toBe(1);
 });
+
+test('a film on a damaged disk plays up to the part that cannot be read, and is not converted over and over', async () => {
+  const damaged = join(films, 'damaged.ts');
+  symlinkSync('/proc/self/mem', join(films, 'unreadable.ts')); // reading it fails like reading a bad sector
+  writeFileSync(damaged, 'ffconcat version 1.0\nfile short.ts\nfile unreadable.ts\n');
+  const first = await play('damaged', damaged);
+  await vi.waitFor(() => expect(converterOf(first)).toBeNaN(), CONVERSION_LIMIT_MS);
+  const { playlistPath } = await play('damaged', damaged); // as players do every few seconds
+  expect((await readFilm(playlistPath)).frames).toBe(20 * 30);
+  expect(conversions()).toBe(1);
+});
+
+test.each(['h264', 'hevc'] as const)(
+  'an %s film with damaged pictures is copied to its end',
+  async (video) => {
+    const damaged = await makeFilm(join(films, `hole-${video}.mp4`), { video });
+    const bytes = readFileSync(damaged);
+    const middle = Math.floor(bytes.length / 2);
+    writeFileSync(damaged, bytes.fill(0, middle, middle + 5000));
+    const playlist = (await ensurePlaylist(`hole-${video}`, 'lib', damaged, 'h')) as CachedPlaylist;
+    await whole(playlist);
+    expect((await readFilm(playlist.playlistPath)).frames).toBeGreaterThan(550);
+  },
+);
 
 test('converts again when the source disappeared during the first conversion', async () => {
   const drive = join(films, 'drive.ts');

@@ -137,6 +137,22 @@ test('forgets the folders when another account signs in', async () => {
   expect(library.describeFolderCache()).toBe('load=never(never) flag=null folders=0 enabled=0');
 });
 
+test('remembers the folders after a restart, but not for another account or after a sign-out', async () => {
+  await library.addLibraryFolder(join(root, 'Movies'));
+  const { keychain } = desktop;
+  const foldersAfterRestart = async () => {
+    await restart();
+    await (await import('../../src/session/auth.js')).getToken();
+    library.recallLibraryFolders();
+    return library.getCachedLibraryFolders().length;
+  };
+  expect(await foldersAfterRestart()).toBe(1);
+  await keychain.set('Trevik Agent', 'jwt', `eyJ.${btoa('{"sub":"bob"}')}.x`);
+  expect(await foldersAfterRestart()).toBe(0);
+  await keychain.delete('Trevik Agent', 'jwt');
+  expect(await foldersAfterRestart()).toBe(0);
+});
+
 test.each([
   ['/', '/'],
   ['C:\\', 'C:\\'],

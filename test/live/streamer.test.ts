@@ -164,8 +164,10 @@ test.each([
   },
 );
 
-test('viewers who are behind live or paused keep the pictures while the tuner box is off, and their channels continue when it is on again', async () => {
+test('viewers who are behind live or paused keep the pictures while the tuner box is off, and their channels continue when it is on again at another address', async () => {
   const channels = ['2.2', '7.1'];
+  const devices = getCachedDevices();
+  const newIp = ip.replace(/1$/, '2');
   for (const channel of channels) await live.startStream(channel, ip, '480p', true, undefined, tuning);
   await Promise.all(channels.map(playable));
   const listed = () => Promise.all(channels.map((channel) => segmentsOf(channel)));
@@ -179,7 +181,9 @@ test('viewers who are behind live or paused keep the pictures while the tuner bo
   const watching = setInterval(watch, 500);
   onTestFinished(async () => {
     clearInterval(watching);
-    await box.powerOn();
+    live.stopAllStreams();
+    setCachedDevices(devices);
+    await box.moveTo(ip);
   });
   const encoders = new Set<unknown>();
   await box.powerOff();
@@ -188,7 +192,8 @@ test('viewers who are behind live or paused keep the pictures while the tuner bo
     { timeout: 30_000, interval: 5 },
   );
   const whileOff = await listed();
-  await box.powerOn();
+  await box.moveTo(newIp);
+  setCachedDevices(devices.map((device) => ({ ...device, ip: newIp })));
   await vi.waitFor(
     async () => {
       for (const [index, { next }] of (await listed()).entries())

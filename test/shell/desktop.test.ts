@@ -9,6 +9,7 @@ import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import type { MenuRow } from '../../household/desktop/trayHost.js';
 import { startTrayHost } from '../../household/desktop/trayHost.js';
+import { endProgram, startProgram } from '../../household/programs.js';
 import { connectBus } from '../../src/shell/linux/bus.js';
 import { createDialogs } from '../../src/shell/linux/dialogs.js';
 import { createNotifications } from '../../src/shell/linux/notifications.js';
@@ -265,7 +266,7 @@ test('asks the power manager of each desktop not to send the idle computer to sl
   bus.connection.disconnect();
 });
 
-test('pickFolder returns the chosen folder, or null when the user cancels', async () => {
+test('pickFolder returns the chosen folder, or null when the user cancels, and brings a chooser that is out of sight', async () => {
   const bus = await agentBus();
   const windows = createWindows('unused');
   const dialogs = createDialogs('KORVA', windows);
@@ -284,21 +285,26 @@ test('pickFolder returns the chosen folder, or null when the user cancels', asyn
   ];
   const asked = await standIn('org.freedesktop.portal.Desktop', 'OpenFile', 'o', ({ sender, body }) => {
     const path = `/org/freedesktop/portal/desktop/request/${sender.slice(1).replaceAll('.', '_')}/${body[2].handle_token.value}`;
+    const request = 'org.freedesktop.portal.Request';
     // Send the answer before the call returns, which is the earliest possible moment.
-    const response = dbus.Message.newSignal(
-      path,
-      'org.freedesktop.portal.Request',
-      'Response',
-      'ua{sv}',
-      answers.shift(),
-    );
-    desktop.bus.connection.send(response);
+    for (const values of answers.splice(0, 1))
+      desktop.bus.connection.send(dbus.Message.newSignal(path, request, 'Response', 'ua{sv}', values));
     return [path];
   });
   const options = { title: 'Choose Recording Folder', startIn: '/home/ann/Trevik' };
   expect(await dialogs.pickFolder(options)).toBe('/mnt/my drive');
   expect(await dialogs.pickFolder(options)).toBeNull();
   expect(asked[0]).toMatchObject(['', options.title, { directory: { value: true } }]);
+
+  const window = ['ffplay', '-f', 'lavfi', 'color=s=200x100', '-window_title', options.title];
+  const chooser = startProgram(window, { env: process.env, stdio: 'ignore' });
+  const isVisible = () => desktop.input('search', '--onlyvisible', '--name', options.title);
+  await vi.waitFor(isVisible);
+  await desktop.input('search', '--name', options.title, 'windowminimize');
+  await vi.waitFor(() => expect(isVisible()).rejects.toThrow());
+  void dialogs.pickFolder(options); // the user has not answered yet
+  await vi.waitFor(isVisible);
+  await endProgram(chooser);
   bus.connection.disconnect();
 });
 

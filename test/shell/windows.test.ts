@@ -209,6 +209,9 @@ test('a window has room for its page, and moves at once, on a screen with a high
   const began = Date.now();
   await window.show({ x: 101, y: 53, ...size });
   expect(Date.now() - began).toBeLessThan(1000); // after a second it would give up
+  const tall = await own.open({ ...options, width: 300, height: 660 });
+  const { page } = tall as unknown as { page: Page };
+  expect(await page.run('innerHeight < screen.availHeight')).toBe(true);
   await own.disconnect();
 });
 

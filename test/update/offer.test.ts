@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Household } from '../household.js';
 import { startHousehold, until } from '../household.js';
@@ -51,6 +53,17 @@ test('offers a release from a heartbeat in the tray menu, and opens only pages o
   home.backend.releases.latestRelease = null;
   await beat();
   expect(await labels()).toEqual([]);
+});
+
+test('does not offer an update again that the user has already opened beside the running agent', async () => {
+  home.backend.releases.latestRelease = OFFER;
+  await beat();
+  process.env.APPIMAGE = '/apps/KORVA 1.AppImage';
+  expect(await labels()).toHaveLength(2);
+  const opened = { commit: 'newer', builtAt: new Date().toISOString() };
+  writeFileSync(join(home.desktop.lifecycle.userDataDir, 'opened-build.json'), JSON.stringify(opened));
+  expect(await labels()).toEqual([]);
+  delete process.env.APPIMAGE;
 });
 
 test('advises against an update while somebody watches or a recording runs', async () => {

@@ -69,6 +69,8 @@ export class Home {
   readonly interruptions: Interruption[] = [];
   /** The recordings' connections to the tuner box, also those through which nothing came. */
   readonly recorderConnections: Connection[] = [];
+  /** Those of the people who watch. */
+  readonly viewerConnections: Connection[] = [];
   agent: Agent | null = null;
   /** What was shown to the household. */
   readonly banners: { atMs: number; title: string; body: string }[] = [];
@@ -448,6 +450,7 @@ export class Home {
       end();
       return void again();
     }
+    this.viewerConnections.push(connection);
     clock.after(untilMs - clock.now, end);
   }
 

@@ -2,7 +2,7 @@
 import { BEGIN_MS, MIN } from '../evening.js';
 import type { Home } from '../home/home.js';
 import type { Complain, Result, Span } from './results.js';
-import { busyTuners, covered, INTERRUPTION_PAUSE_MS, isChangedLate, RECOVERY_MS, timeOf } from './results.js';
+import { busyTuners, covered, isChangedLate, RECOVERY_MS, timeOf } from './results.js';
 
 /** An entry of the inbox, or what was shown on the screen. */
 interface Alert {
@@ -197,10 +197,9 @@ export function checkConditions(home: Home, complain: Complain): void {
   if (untold !== undefined) complain('untold sign-out', timeOf(untold.fromMs));
 }
 
-/** Returns true when a tuner was free at this time, and had been for a moment. A viewer who has just given way in vain keeps one. */
+/** Returns true when a recording could get a tuner at this time, and could for a moment before. */
 function hadFreeTuner(home: Home, ms: number): boolean {
-  const spared = home.interruptions.filter(({ atMs }) => atMs <= ms && atMs > ms - INTERRUPTION_PAUSE_MS);
-  return Math.max(busyTuners(home, ms), busyTuners(home, ms - BURST_MS)) + spared.length < home.tuners;
+  return Math.max(busyTuners(home, ms), busyTuners(home, ms - BURST_MS)) < home.tuners;
 }
 
 const textOf = ({ title, body }: Alert) => `${title}: ${body}`;

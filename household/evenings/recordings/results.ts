@@ -105,11 +105,18 @@ function absences({ obstacles }: Home): Span[] {
   return obstacles.filter(({ what }) => what === 'agent off' || what === 'asleep');
 }
 
-/** Returns how many tuners were in use by recordings and other programs. */
-export function busyTuners({ obstacles, recorderConnections }: Home, ms: number): number {
+/**
+ * Returns how many tuners no recording could get, because other recordings, other programs or viewers used them. After a viewer has
+ * given way, perhaps in vain, no other one has to for a while.
+ */
+export function busyTuners(home: Home, ms: number): number {
+  const { obstacles, recorderConnections, viewerConnections, interruptions } = home;
   const neighbours = obstacles.filter(({ what }) => what === 'neighbour');
-  return [...recorderConnections, ...neighbours].filter(({ fromMs, toMs }) => fromMs <= ms && ms < toMs)
-    .length;
+  const areViewersSpared = interruptions.some(({ atMs }) => atMs <= ms && atMs > ms - INTERRUPTION_PAUSE_MS);
+  const viewers = areViewersSpared ? viewerConnections : [];
+  return [...recorderConnections, ...neighbours, ...viewers].filter(
+    ({ fromMs, toMs }) => fromMs <= ms && ms < toMs,
+  ).length;
 }
 
 /** Returns the files of a programme on this agent's drive that are worth keeping. */

@@ -60,6 +60,8 @@ export type MappingAttempt =
       /** The router's public address, if the router reported it before the request failed. */
       gatewayExternalIp: string | null;
       lanIp: string | null;
+      /** True when the router answered and refused. */
+      isRefused: boolean;
     };
 
 const METHODS: readonly MappingMethod[] = ['pcp', 'natpmp', 'upnp'];
@@ -71,6 +73,7 @@ export async function attemptMapping(request: MappingRequest): Promise<MappingAt
   const errors: string[] = [];
   let gatewayExternalIp: string | null = null;
   let lanIp: string | null = null;
+  let isRefused = false;
   const { gateway, only } = request;
   try {
     if (gateway) lanIp = await localAddressToward(gateway);
@@ -82,10 +85,12 @@ export async function attemptMapping(request: MappingRequest): Promise<MappingAt
       return { ok: true, mapping: await mapBy(method, request, lanIp) };
     } catch (error) {
       errors.push(`${method}: ${describeFailure(error)}`);
-      if (error instanceof RouterFailure) gatewayExternalIp ??= error.externalIp;
+      if (!(error instanceof RouterFailure)) continue;
+      gatewayExternalIp ??= error.externalIp;
+      isRefused ||= !(error instanceof ProtocolAbsent);
     }
   }
-  return { ok: false, error: errors.join('; '), gatewayExternalIp, lanIp };
+  return { ok: false, error: errors.join('; '), gatewayExternalIp, lanIp, isRefused };
 }
 
 /** Resolves when the router has removed the forward. Sends nothing if the mapping's data is incomplete. */

@@ -1,8 +1,8 @@
 /** Checks whether the drive of a folder is connected, and how much space it has. */
 import { dirname, join, resolve, win32 } from 'node:path';
-import { isInside } from '../../util/isInside.js';
-import { DriveSilentError, lstat, readFile, readlink, realpath, stat, statfs } from './drives.js';
-import { mountOf, readMounts } from './mounts.js';
+import { errorCode } from '../../util/records.js';
+import { DriveSilentError, lstat, readdir, readFile, readlink, realpath, stat, statfs } from './drives.js';
+import { isAtOrBelow, mountOf, readMounts, readPlannedMountPoints } from './mounts.js';
 import { BYTES_PER_GB } from './units.js';
 
 export interface VolumePresence {
@@ -43,19 +43,23 @@ export interface VolumeFs {
   linkTarget(path: string): Answer<string | null>;
   /** Returns all mount points. Used on Linux only. */
   mountPoints(): string[];
+  /** Returns where drives are mounted when they are connected. Used on Linux only. */
+  plannedMountPoints(): string[];
+  /** Returns true for a folder with content, and for a file. */
+  hasContent(path: string): Answer<boolean>;
   space(path: string): Promise<{ availBytes: number; totalBytes: number } | null>;
 }
 
 /**
  * Where drives are mounted. Desktops use /media/<user>/<name>, and people who mount drives by hand often
- * /media/<name>.
+ * /media/<name>. On systems with a read-only startup disk, /mnt is a link to /var/mnt.
  */
 const MOUNT_ROOTS: Partial<Record<NodeJS.Platform, RegExp[]>> = {
   darwin: [/^\/Volumes\/[^/]+/],
-  linux: [/^\/media(\/[^/]+){1,2}/, /^\/run\/media(\/[^/]+){1,2}/, /^\/mnt\/[^/]+/],
+  linux: [/^\/media(\/[^/]+){1,2}/, /^\/run\/media(\/[^/]+){1,2}/, /^(\/var)?\/mnt\/[^/]+/],
 };
 /** The mount points that count as drives. /mnt itself can be one, but /media and /run/media only contain drives. */
-const LINUX_DRIVES = /^\/(mnt(\/|$)|media\/|run\/media\/)/;
+const LINUX_DRIVES = /^\/((var\/)?mnt(\/|$)|media\/|run\/media\/)/;
 
 /** Returns the part of a path that names a separate drive, or null for a path on the startup disk. */
 export function volumeRootOf(path: string, platform: NodeJS.Platform = process.platform): string | null {
@@ -168,8 +172,11 @@ async function checkDrive(folder: string, platform: NodeJS.Platform, fs: VolumeF
 
   if (volume === null) {
     const dangling = anchor !== null && anchor !== path ? firstMissing(anchor, path) : null;
-    if (dangling === null || !(await fs.isLink(dangling)))
-      return { present: true, volume: null, resolvedPath, reason: null };
+    if (dangling === null || !(await fs.isLink(dangling))) {
+      const missing = platform === 'linux' ? await missingDriveOf(path, resolvedPath ?? path, fs) : null;
+      const reason = missing && `${missing} is not mounted`;
+      return { present: missing === null, volume: missing, resolvedPath, reason };
+    }
     const target = resolve(dirname(dangling), (await fs.linkTarget(dangling)) ?? '');
     const targetVolume = volumeRootOf(target, platform);
     const reason = targetVolume
@@ -180,7 +187,8 @@ async function checkDrive(folder: string, platform: NodeJS.Platform, fs: VolumeF
 
   // On Linux the mount table decides, because a drive can be mounted at any level below these folders.
   if (platform === 'linux') {
-    const drive = driveOf(resolvedPath ?? path, fs.mountPoints());
+    const drives = fs.mountPoints().filter((point) => LINUX_DRIVES.test(point));
+    const drive = deepestAbove(resolvedPath ?? path, drives);
     if (drive !== null) return { present: true, volume: drive, resolvedPath, reason: null };
   }
 
@@ -193,6 +201,19 @@ async function checkDrive(folder: string, platform: NodeJS.Platform, fs: VolumeF
   return { present: true, volume, resolvedPath, reason: null };
 }
 
+/**
+ * Returns the mount point of the path's drive if that is missing, or null. A folder with content is not missing, even if a drive
+ * was mounted there once: people copy a drive's files to its mount point when they stop using the drive.
+ */
+async function missingDriveOf(path: string, resolvedPath: string, fs: VolumeFs): Promise<string | null> {
+  const planned = fs.plannedMountPoints();
+  const drive = deepestAbove(path, planned) ?? deepestAbove(resolvedPath, planned);
+  if (drive === null) return null;
+  const point = (await fs.realPath(drive)) ?? drive;
+  const isMounted = isAtOrBelow(deepestAbove(resolvedPath, fs.mountPoints()) ?? '/', point);
+  return isMounted || (await fs.hasContent(path)) ? null : drive;
+}
+
 async function checkWindowsDrive(folder: string, fs: VolumeFs): Promise<VolumePresence> {
   const path = win32.resolve(folder);
   const root = win32.parse(path).root;
@@ -203,12 +224,10 @@ async function checkWindowsDrive(folder: string, fs: VolumeFs): Promise<VolumePr
   return { present: true, volume: null, resolvedPath, reason: null };
 }
 
-/** Returns the mount point of the drive that holds the path, or null when it lies on the startup disk. */
-function driveOf(path: string, mountPoints: readonly string[]): string | null {
-  const drives = mountPoints.filter(
-    (point) => LINUX_DRIVES.test(point) && (point === path || isInside(point, path)),
-  );
-  return drives.sort((a, b) => b.length - a.length)[0] ?? null;
+/** Returns the mount point that the path lies on, or null when it lies on none of them. */
+function deepestAbove(path: string, mountPoints: readonly string[]): string | null {
+  const above = mountPoints.filter((point) => isAtOrBelow(path, point));
+  return above.sort((a, b) => b.length - a.length)[0] ?? null;
 }
 
 async function deepestExisting(path: string, fs: VolumeFs, parentOf = dirname): Promise<string | null> {
@@ -241,6 +260,12 @@ const realFs: VolumeFs = {
   isLink: async (path) => (await unlessFailed(lstat(path)))?.isSymbolicLink() ?? false,
   linkTarget: (path) => unlessFailed(readlink(path)),
   mountPoints: () => readMounts().map(({ point }) => point),
+  plannedMountPoints: () => readPlannedMountPoints(),
+  hasContent: (path) =>
+    readdir(path).then(
+      (names) => names.length > 0,
+      (error: unknown) => errorCode(error) === 'ENOTDIR',
+    ),
   async space(path) {
     const stats = await unlessFailed(statfs(path));
     return stats && { availBytes: stats.bavail * stats.bsize, totalBytes: stats.blocks * stats.bsize };

@@ -6,7 +6,7 @@
  * The functions are those of `node:fs/promises`. They reject with a `DriveSilentError` when the drive has not answered for 20
  * seconds, and then at once until it answers again.
  */
-import { closeSync, fstatSync, lstatSync, open, read, readlinkSync } from 'node:fs';
+import { closeSync, constants, fstatSync, lstatSync, open, read, readlinkSync } from 'node:fs';
 import promises from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { orNull } from '../../util/orNull.js';
@@ -17,7 +17,7 @@ import type { CallName, Files, OpenedFile } from './drives/messages.js';
 import { placeCall, unpackResult } from './drives/messages.js';
 import type { Write } from './drives/sendFile.js';
 import { copyDirectly, copyThroughSocket } from './drives/sendFile.js';
-import { readMounts } from './mounts.js';
+import { mountOf, readMounts } from './mounts.js';
 
 export { DRIVE_ANSWER_LIMIT_MS, DriveSilentError } from './drives/driveClient.js';
 
@@ -43,8 +43,8 @@ const HAS_PROCESSES = process.platform === 'linux';
  */
 const ownDisk = { ...promises, open: promisify(open), readFile: readOwnFile };
 const readPart = promisify(read);
+const checkAccess = onDrive('access');
 
-export const access = onDrive('access');
 export const link = onDrive('link');
 export const lstat = onDrive('lstat');
 export const mkdir = onDrive('mkdir');
@@ -61,6 +61,13 @@ export const symlink = onDrive('symlink');
 export const unlink = onDrive('unlink');
 export const utimes = onDrive('utimes');
 export const writeFile = onDrive('writeFile');
+
+/** Rejects like `access` of `node:fs/promises`, and also for an ext4 drive that refuses to be written to after an error on it. */
+export async function access(path: string, mode = constants.F_OK): Promise<void> {
+  await checkAccess(path, mode);
+  if (HAS_PROCESSES && mode & constants.W_OK && mountOf(await realpath(path)).hasFailed)
+    throw Object.assign(new Error(`EROFS: read-only file system, access '${path}'`), { code: 'EROFS' });
+}
 
 /**
  * Resolves with null if there is no such file or folder, as in `await ifThere(stat(path))`. Rejects when that is unknown, such

@@ -15,6 +15,8 @@ export interface Mount {
   source: string;
   /** True for the agent's own disk and for the computer's memory, which the agent reads directly. */
   isOwn: boolean;
+  /** True after an error on an ext4 drive. Nothing can be written to it any more, although `access` finds it writable. */
+  hasFailed: boolean;
 }
 
 export interface Place {
@@ -30,7 +32,7 @@ const IN_MEMORY = ['tmpfs', 'ramfs', 'devtmpfs'];
 const MAX_LINKS = 40;
 /** A request of a player makes several calls, and usually takes less time than this. */
 const RECENT_MS = 10;
-const NO_MOUNT: Mount = { device: '', point: '', root: '', source: '', isOwn: true };
+const NO_MOUNT: Mount = { device: '', point: '', root: '', source: '', isOwn: true, hasFailed: false };
 /** These folders are on the agent's own disk, or on its own disks. */
 const ownFolders = ['/', appHome(), tmpdir()].map((folder) => orNull(() => realpathSync(folder)) ?? folder);
 
@@ -85,6 +87,23 @@ export function readMounts(): readonly Mount[] {
 }
 
 /**
+ * Returns the folders on which /etc/fstab mounts drives, whether they are mounted or not. Leaves out those that contain the
+ * agent's own folders: the agent can read these, so no drive is missing there.
+ */
+export function readPlannedMountPoints(table = '/etc/fstab'): string[] {
+  const text = orNull(() => readFileSync(table, 'utf8')) ?? '';
+  const rows = text.matchAll(/^[ \t]*[^#\s]\S*[ \t]+(\/\S*)/gm); // a swap partition has no folder
+  return [...rows]
+    .map(([, point = '']) => resolve(decode(point)))
+    .filter((point) => !ownFolders.some((folder) => isAtOrBelow(folder, point)));
+}
+
+/** Faster than `isInside`, for real paths. */
+export function isAtOrBelow(path: string, point: string): boolean {
+  return point === '/' || path === point || path.startsWith(`${point}/`);
+}
+
+/**
  * Returns the table as it was at most 10 ms ago. Reading it takes as long as sending a small file. A drive that this table does
  * not contain yet has only just been mounted, and therefore answers.
  */
@@ -115,19 +134,15 @@ function deepest(candidates: readonly Mount[]): Mount {
   return candidates.reduce((a, b) => (b.point.length >= a.point.length ? b : a), NO_MOUNT);
 }
 
-/** Faster than `isInside`, for the real paths of the table. */
-function isAtOrBelow(path: string, point: string): boolean {
-  return point === '/' || path === point || path.startsWith(`${point}/`);
+function parseMount(line: string): Mount {
+  const fields = line.split(' ').map(decode);
+  const [, , device = '', root = '', point = ''] = fields;
+  const [type = '', source = '', options = ''] = fields.slice(fields.indexOf('-', 6) + 1); // after a number of optional fields
+  const hasFailed = /\b(emergency_ro|shutdown)\b/.test(options);
+  return { device, point, root, source, isOwn: IN_MEMORY.includes(type), hasFailed };
 }
 
-/** The table encodes spaces and some other characters as octal numbers. */
-function parseMount(line: string): Mount {
-  const fields = line
-    .split(' ')
-    .map((field) =>
-      field.replace(/\\([0-7]{3})/g, (_, octal) => String.fromCharCode(Number.parseInt(octal, 8))),
-    );
-  const [, , device = '', root = '', point = ''] = fields;
-  const [type = '', source = ''] = fields.slice(fields.indexOf('-', 6) + 1); // after a number of optional fields
-  return { device, point, root, source, isOwn: IN_MEMORY.includes(type) };
+/** Both tables encode spaces and some other characters as octal numbers. */
+function decode(field: string): string {
+  return field.replace(/\\([0-7]{3})/g, (_, octal) => String.fromCharCode(Number.parseInt(octal, 8)));
 }

@@ -29,9 +29,12 @@ import { getInbox, getMissedRecordingsAckMs, unreadAlertCount } from '../notific
 import { getNotifierState } from '../notifications/notifierState.js';
 import { missReason, thisComputer } from '../notifications/raisers.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
+import { nextStep } from '../recording/nextStep.js';
+import { allProgrammes } from '../recording/programmes.js';
 import { getActiveRecordings } from '../recording/recorder.js';
-import type { MissedSchedule } from '../recording/scheduler.js';
+import type { MissedSchedule, UpcomingSchedule } from '../recording/scheduler.js';
 import {
+  effectiveWindow,
   getLastPollAt,
   getMissedSchedules,
   getScheduledCount,
@@ -178,7 +181,7 @@ async function glanceOf(signedIn: boolean): Promise<GlanceSnapshot> {
   const keyringLocked = isKeyringLocked();
   const overall = overallMark(signedIn || keyringLocked, health, alerts.unread, recordingNow.length);
   const plan = {
-    next: getUpcomingSchedules(1)[0] ?? null,
+    next: getUpcomingSchedules(1)[0] ?? dueSchedule(),
     scheduledCount: getScheduledCount(),
     isScheduleKnown: getLastPollAt() !== null,
   };
@@ -202,6 +205,18 @@ async function glanceOf(signedIn: boolean): Promise<GlanceSnapshot> {
     epgLastSyncAtMs: getGuidePushState().lastSuccessAt,
     generatedAtMs: Date.now(),
   };
+}
+
+/** Returns a programme that is due but not being recorded, for example because all tuners are busy; or null. */
+function dueSchedule(): UpcomingSchedule | null {
+  const running = getActiveRecordings().map(({ programme }) => programme);
+  const due = allProgrammes().find((programme) => {
+    const facts = { nowMs: Date.now(), isActive: running.includes(programme), isArmed: false };
+    return nextStep(programme, facts) === 'record';
+  });
+  if (due === undefined) return null;
+  const { id, title, episodeTitle, channelNumber } = due.schedule;
+  return { id, title, episodeTitle, channelNumber, ...effectiveWindow(due.schedule) };
 }
 
 function healthInput(

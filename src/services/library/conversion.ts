@@ -22,8 +22,8 @@ export interface Conversion {
 /** Thrown when the result does not fit on the drive of the caches. */
 export class DriveFullError extends Error {}
 
-/** Thrown when another file has taken the source's name. ffmpeg has read the old one to its end. */
-export class SourceReplacedError extends Error {}
+/** Thrown when a new conversion would not come further: the source was replaced, or a damaged disk cannot read the rest of it. */
+export class SourceEndedError extends Error {}
 
 const MAX_ERROR_CHARS = 300;
 const FULL_DRIVE_CHECK_MS = 1000;
@@ -83,9 +83,12 @@ async function runConversion(conversion: Conversion): Promise<void> {
     throw new Error(`ffmpeg exit code=${code} signal=${killedBy}: ${details}`);
   }
   const versionNow = await fileVersion(source);
-  if (isReadWhole && versionNow === version) return;
+  if (versionNow === version) {
+    if (isReadWhole) return;
+    throw new SourceEndedError('the rest of the source cannot be read');
+  }
   if (isReadWhole && versionNow !== null && (await identityOf(source)) !== identity)
-    throw new SourceReplacedError('the source was replaced while it was read');
+    throw new SourceEndedError('the source was replaced while it was read');
   throw new Error('the source went away or changed while it was read');
 }
 

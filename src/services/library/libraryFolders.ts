@@ -4,6 +4,7 @@ import { getApiClient } from '../../session/api.js';
 import { onAccountChange } from '../../session/auth.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
 import { asRecord, textOrNull } from '../../util/records.js';
+import { createAccountMemory } from '../core/accountMemory.js';
 import { updateTray } from '../core/agentState.js';
 import { realpath } from '../core/drives.js';
 
@@ -51,6 +52,7 @@ const emptyRegistry = (): Registry => ({
 });
 
 let registry = emptyRegistry();
+const memory = createAccountMemory('library-folders.json');
 
 onAccountChange(() => {
   registry = emptyRegistry();
@@ -84,10 +86,16 @@ export async function resolveAgentId(): Promise<string | null> {
     const { data } = await getApiClient().post('/system/agent', {});
     known.agentId = textOrNull(asRecord(data).device_id);
     if (known.agentId === null) console.warn('[libraryFolders] /system/agent returned no device_id');
+    else setFolders(known, known.folders);
   } catch (error) {
     console.error('[libraryFolders] failed to resolve agent_id', failureMessage(error));
   }
   return known.agentId;
+}
+
+/** Uses the folders of the last run until the backend lists them, so that films also play after a start during an outage. */
+export function recallLibraryFolders(): void {
+  registry.folders = parseFolders(memory.recall());
 }
 
 export async function refreshLibraryFolders(): Promise<FolderListResult> {
@@ -98,15 +106,15 @@ export async function refreshLibraryFolders(): Promise<FolderListResult> {
     if (changes !== known.changes) return refreshLibraryFolders();
     const { folders } = asRecord(data);
     known.featureOn = true;
-    known.folders = Array.isArray(folders) ? folders.flatMap((row) => parseFolder(row) ?? []) : [];
     known.load = { kind: 'loaded', atMs: Date.now() };
+    setFolders(known, parseFolders(folders));
     return { kind: 'ok', folders: known.folders };
   } catch (error) {
     const failure = failureOf(error);
     if (failure.status === 404) {
       known.featureOn = false;
-      known.folders = [];
       known.load = { kind: 'loaded', atMs: Date.now() };
+      setFolders(known, []);
       return { kind: 'flag_off' };
     }
     const { status, message } = failure;
@@ -147,7 +155,7 @@ export async function addLibraryFolder(rawPath: string): Promise<FolderOpResult>
     const folder = parseFolder(asRecord((await getApiClient().post(FOLDERS, body)).data).folder);
     noteChange(known);
     if (folder === null) return { kind: 'error', status: null, message: 'POST returned no folder' };
-    known.folders = [...known.folders.filter(({ id }) => id !== folder.id), folder];
+    setFolders(known, [...foldersWithout(known, folder.id), folder]);
     return { kind: 'ok', folder };
   } catch (error) {
     const failure = failureOf(error);
@@ -165,7 +173,8 @@ export async function setLibraryFolderEnabled(id: string, enabled: boolean): Pro
     const folder = parseFolder(asRecord(data).folder);
     noteChange(known);
     if (folder === null) return { kind: 'error', status: null, message: 'PATCH returned no folder' };
-    known.folders = known.folders.map((row) => (row.id === id ? folder : row));
+    const folders = known.folders.map((row) => (row.id === id ? folder : row));
+    setFolders(known, folders);
     return { kind: 'ok', folder };
   } catch (error) {
     return missingOrFailed(known, id, error);
@@ -177,7 +186,7 @@ export async function deleteLibraryFolder(id: string): Promise<FolderOpResult> {
   try {
     await getApiClient().delete(folderPath(id));
     noteChange(known);
-    known.folders = known.folders.filter((row) => row.id !== id);
+    setFolders(known, foldersWithout(known, id));
     return { kind: 'ok' };
   } catch (error) {
     return missingOrFailed(known, id, error);
@@ -242,8 +251,18 @@ function missingOrFailed(known: Registry, id: string, error: unknown): FolderOpR
   const failure = failureOf(error);
   if (failure.status !== 404) return failure;
   if (known.featureOn === false) return { kind: 'flag_off' };
-  known.folders = known.folders.filter((row) => row.id !== id);
+  setFolders(known, foldersWithout(known, id));
   return { kind: 'not_found' };
+}
+
+function foldersWithout({ folders }: Registry, id: string): LibraryFolder[] {
+  return folders.filter((row) => row.id !== id);
+}
+
+/** Changes the folders, and stores those of this agent for its next start. */
+function setFolders(known: Registry, folders: LibraryFolder[]): void {
+  known.folders = folders;
+  if (known === registry) memory.store(getCachedLibraryFolders());
 }
 
 function failureOf(error: unknown): Failure {
@@ -252,6 +271,10 @@ function failureOf(error: unknown): Failure {
 
 function folderPath(id: string): string {
   return `${FOLDERS}/${encodeURIComponent(id)}`;
+}
+
+function parseFolders(rows: unknown): LibraryFolder[] {
+  return Array.isArray(rows) ? rows.flatMap((row) => parseFolder(row) ?? []) : [];
 }
 
 function parseFolder(value: unknown): LibraryFolder | null {

@@ -7,6 +7,7 @@ import { getApiClient } from '../../session/api.js';
 import { onAccountChange } from '../../session/auth.js';
 import { failedStatus, failureMessage } from '../../session/http.js';
 import { asRecord, textOrNull } from '../../util/records.js';
+import { createAccountMemory } from '../core/accountMemory.js';
 import { fetchItem } from './libraryItems.js';
 
 export interface WarmingOutcome {
@@ -22,15 +23,21 @@ interface Entry {
   listedAtMs: number;
 }
 
+const STORE_AFTER_MS = 1000;
+
 const emptyMaps = () => ({
   items: new Map<string, Entry>(),
   subtitles: new Map<string, Entry>(),
   /** The recording that an item shows; null for a film. */
   recordings: new Map<string, string | null>(),
+  /** True when the backend has listed all entries in this run. Until then, those of an earlier run also count. */
+  areListed: false,
 });
 
 /** Entries by id. A new account gets new maps, so that late answers for the previous account are not added to them. */
 let maps = emptyMaps();
+const memory = createAccountMemory('library-paths.json');
+let storing: NodeJS.Timeout | null = null;
 
 onAccountChange(() => {
   maps = emptyMaps();
@@ -39,8 +46,8 @@ onAccountChange(() => {
 /** Returns an item's reported path, from the map or else from the backend. */
 export async function resolveItemSourcePath(itemId: string): Promise<string | null> {
   const { items } = maps;
-  const known = items.get(itemId);
-  if (known !== undefined) return known.path;
+  const known = pathOf('items', itemId);
+  if (known !== null) return known;
   try {
     const path = textOrNull((await fetchItem(itemId)).source_path);
     if (path !== null) items.set(itemId, entryOf(path));
@@ -64,7 +71,7 @@ export async function resolveItemRecordingId(itemId: string): Promise<string | n
 }
 
 export function resolveSubtitleSourcePath(subtitleId: string): string | null {
-  return maps.subtitles.get(subtitleId)?.path ?? null;
+  return pathOf('subtitles', subtitleId);
 }
 
 /** Returns when the backend last listed the item, in epoch ms; 0 when that is unknown. */
@@ -74,14 +81,17 @@ export function itemListedAtMs(itemId: string): number {
 
 export function registerLocalItem(itemId: string, sourcePath: string): void {
   maps.items.set(itemId, entryOf(sourcePath));
+  storeSoon();
 }
 
 export function registerLocalSubtitle(subtitleId: string, sourcePath: string): void {
   maps.subtitles.set(subtitleId, entryOf(sourcePath));
+  storeSoon();
 }
 
 export function forgetLocalSubtitle(subtitleId: string): void {
   maps.subtitles.delete(subtitleId);
+  storeSoon();
 }
 
 /** Loads all paths from the backend, so that films play after a restart without a new scan. Never rejects. */
@@ -103,9 +113,31 @@ export async function warmLibraryMapsFromBackend(): Promise<WarmingOutcome> {
   console.log(
     `[libraryWarming] warmed ${itemsWarmed} items, ${subtitlesWarmed} subtitles in ${Date.now() - startedAt}ms`,
   );
+  known.areListed = true;
+  storeSoon();
   const malformed = badItems + badSubtitles;
   if (malformed > 0) console.warn(`[libraryWarming] skipped ${malformed} malformed entries`);
   return { itemsWarmed, subtitlesWarmed, errors: 0 };
+}
+
+function pathOf(kind: 'items' | 'subtitles', id: string): string | null {
+  const known = maps[kind].get(id)?.path;
+  if (known !== undefined || maps.areListed) return known ?? null;
+  return textOrNull(asRecord(asRecord(memory.recall())[kind])[id]);
+}
+
+/** Stores the paths for a later start. A scan changes thousands of them within seconds, so they are written together. */
+function storeSoon(): void {
+  if (storing !== null) return;
+  storing = setTimeout(() => {
+    storing = null;
+    const { areListed, items, subtitles } = maps;
+    if (areListed) memory.store({ items: pathsOf(items), subtitles: pathsOf(subtitles) });
+  }, STORE_AFTER_MS).unref();
+}
+
+function pathsOf(map: ReadonlyMap<string, Entry>): Record<string, string> {
+  return Object.fromEntries([...map].map(([id, { path }]) => [id, path]));
 }
 
 /** Returns how many entries were added and how many were malformed. */

@@ -14,7 +14,7 @@ import {
   refreshToken,
 } from '../../session/auth.js';
 import { p2pStatusMessage, setP2pStatusSink } from '../away/p2pAccess.js';
-import { setHlsCachedPlaylist } from '../core/hlsCachedPlaylist.js';
+import { forgetHlsCachedPlaylist } from '../core/hlsCachedPlaylist.js';
 import { replaceCopiedAgentId } from '../core/userConfig.js';
 import { mayRecordFrom, standbyLabel } from '../recording/deviceClaim.js';
 import { getPrimaryDevice, getPrimarySilentSince } from '../tuners/deviceClient.js';
@@ -291,7 +291,7 @@ function clearReconnect(): void {
 function forgetSocket(): WebSocket | null {
   const forgotten = socket;
   socket = null;
-  setHlsCachedPlaylist(null);
+  forgetHlsCachedPlaylist();
   return forgotten;
 }
 

@@ -234,7 +234,9 @@ export function isAnotherProgramme(known: Programme, listed: Schedule, nowMs: nu
   // If the user stopped the recording before the programme began, that also counts for the new time.
   const isStopped = known.wish === 'stopped' && (known.stoppedAtMs ?? nowMs) > before.startMs;
   const isOver = isBegun || isStopped || known.isMissed;
-  return isOver && startMs >= ((isBegun && last.endMs) || before.endMs);
+  if (!isBegun) return isOver && startMs >= before.endMs;
+  // The padding of the recording may already contain a part of the new time.
+  return startMs >= Math.max(last.endMs ?? before.endMs, last.keptUntilMs ?? 0);
 }
 
 /** Returns the attempt that has no file yet. The next attempt continues it, so that the backend has one row for both. */

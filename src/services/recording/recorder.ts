@@ -42,6 +42,7 @@ export { startRecording } from './recorder/start.js';
 export type { ActiveRecording } from './recorder/state.js';
 export {
   countRecordings,
+  findByProgramme,
   getActiveRecordings,
   isProgrammeActive,
   isStartingOrRecording,

@@ -29,6 +29,7 @@ import {
 import {
   drainPendingCompletions,
   endAttemptWithoutFile,
+  findByProgramme,
   getActiveRecordings,
   isProgrammeActive,
   notePoll,
@@ -287,7 +288,7 @@ async function takeNextStep(programme: Programme): Promise<void> {
       );
       break;
     case 'stop':
-      await stopRecording(programme.attempts.at(-1)?.recordingId ?? '');
+      findByProgramme(programme)?.end(); // one that is being started ends itself, because nobody wants it
       break;
     case 'extend':
       updateRecordingDeadline(id, window);

@@ -3,13 +3,20 @@ import { getRawStreamsInfo } from '../live/rawPassthrough.js';
 import { liveViewerCount } from '../live/streamer.js';
 import { isCompositeActive } from '../multiview/compositor.js';
 import { getActiveRecordings } from '../recording/recorder.js';
+import { getBuildIdentity } from '../uptime/buildIdentity.js';
 import type { HouseholdActivity, UpdateAdvice } from './updateAdvice.js';
 import { adviseUpdate } from './updateAdvice.js';
 import { getUpdateState } from './updater.js';
 
-/** Call this again for every use: recordings and viewers change from minute to minute. */
+/**
+ * Call this again for every use: recordings and viewers change from minute to minute. Offers nothing while a newer build is already
+ * on this computer: the household only has to restart the agent.
+ */
 export function currentUpdateAdvice(): UpdateAdvice {
-  return adviseUpdate({ state: getUpdateState(), ...householdActivity() });
+  const known = getUpdateState();
+  const { stale } = getBuildIdentity(known.currentVersion);
+  const state = stale ? { ...known, latest: null, securityPageUrl: null } : known;
+  return adviseUpdate({ state, ...householdActivity() });
 }
 
 export function householdActivity(): HouseholdActivity {

@@ -16,9 +16,10 @@ export function startSecurityDownload(): void {
 function downloadIfIdle(): void {
   const state = getUpdateState();
   const { latest } = state;
+  const { updateAvailable, safeNow } = currentUpdateAdvice();
   const isDue = shouldAutoDownloadSecurityUpdate({
     state,
-    safeNow: currentUpdateAdvice().safeNow,
+    safeNow: updateAvailable && safeNow,
     canDownloadInApp: canDownloadInApp(latest),
     downloadPhase: getDownloadStatus().phase,
     alreadyStartedFor,

@@ -1,7 +1,10 @@
 /** Finds out whether this process runs the same build that is installed on disk. */
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { readJsonFile } from '../../util/atomicFile.js';
+import { platformEnv } from '../../config.js';
+import { shell } from '../../shell/index.js';
+import { readJsonFile, writeJsonAtomic } from '../../util/atomicFile.js';
+import { orNull } from '../../util/orNull.js';
 import { asRecord } from '../../util/records.js';
 
 export interface BuildInfo {
@@ -13,6 +16,8 @@ export interface BuildInfo {
 
 export interface StalenessInput {
   startedAt: number;
+  /** Set for an AppImage, which is often opened long after it was built. A build counts as newer when it is newer than this. */
+  runningBuiltAt?: number;
   runningCommit: string | null;
   installedBuiltAt: number | null;
   installedCommit: string | null;
@@ -53,11 +58,26 @@ export function readBuildInfo(path = buildInfoPath()): BuildInfo | null {
   return { commit, builtAt, dirty: typeof dirty === 'boolean' ? dirty : null };
 }
 
+/**
+ * Notes the build of an AppImage that has been opened. After an update, the user opens the new AppImage while the old one is
+ * running, whose own files never change.
+ */
+export function noteOpenedBuild(): void {
+  if (platformEnv.APPIMAGE && running)
+    orNull(() => writeJsonAtomic(openedBuildPath(), running, { secret: true }));
+}
+
+function openedBuildPath(): string {
+  return join(shell().lifecycle.userDataDir, 'opened-build.json');
+}
+
 export function getBuildIdentity(version: string): BuildIdentity {
-  const installed = readBuildInfo();
+  const isAppImage = Boolean(platformEnv.APPIMAGE);
+  const installed = readBuildInfo(isAppImage ? openedBuildPath() : buildInfoPath());
   const builtAtMs = installed === null ? Number.NaN : Date.parse(installed.builtAt);
   const verdict = assessStaleness({
     startedAt,
+    runningBuiltAt: (isAppImage && Date.parse(running?.builtAt ?? '')) || undefined,
     runningCommit: running?.commit ?? null,
     installedBuiltAt: Number.isNaN(builtAtMs) ? null : builtAtMs,
     installedCommit: installed?.commit ?? null,
@@ -77,11 +97,11 @@ export function getBuildIdentity(version: string): BuildIdentity {
 
 export function assessStaleness(input: StalenessInput): Staleness {
   const current = { stale: false, behindSec: 0, reason: null };
-  const { startedAt, runningCommit, installedBuiltAt, installedCommit } = input;
+  const { startedAt, runningBuiltAt = startedAt, runningCommit, installedBuiltAt, installedCommit } = input;
   if (installedBuiltAt === null) return current;
   if (runningCommit && runningCommit === installedCommit) return current;
-  if (installedBuiltAt <= startedAt) return current;
-  const behindSec = Math.round((installedBuiltAt - startedAt) / 1000);
+  if (installedBuiltAt <= runningBuiltAt) return current;
+  const behindSec = Math.round((installedBuiltAt - runningBuiltAt) / 1000);
   const [start, built] = [startedAt, installedBuiltAt].map((ms) => new Date(ms).toISOString());
   return {
     stale: true,

@@ -35,7 +35,7 @@ const ROUNDING = 2;
 const BLUR_MIN_MS = 100;
 /** A window that is shown again has the keyboard focus after this time. */
 const FOCUS_LIMIT_MS = 500;
-/** A window that the user can resize leaves at least this much of a small screen free. */
+/** A window leaves at least this much of a small screen free, for its frame. A page that needs more room scrolls. */
 const SCREEN_MARGIN = { x: 80, y: 60 };
 
 /** Opens a window, and resolves when its page is visible. */
@@ -237,8 +237,8 @@ async function prepare(
   if (popover && frame !== null) await makePopover(frame);
   const free = await freeScreen(page);
   const scale = await screenScale(page);
-  const width = resizable ? Math.min(options.width, free.width - SCREEN_MARGIN.x) : options.width;
-  const height = resizable ? Math.min(options.height, free.height - SCREEN_MARGIN.y) : options.height;
+  const width = Math.min(options.width, free.width - SCREEN_MARGIN.x);
+  const height = Math.min(options.height, free.height - SCREEN_MARGIN.y);
   const { x, y } = options.position ?? centered({ width, height }, free);
 
   // Lay out the page at its final size from the beginning, so that it can measure itself.

@@ -3,10 +3,12 @@ import { randomUUID } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
 import type { Variant } from 'dbus-next';
 import dbus from 'dbus-next';
+import { platformEnv } from '../../config.js';
 import { errorText } from '../../util/records.js';
 import type { ShellDialogs, ShellWindow } from '../types.js';
 import { Bridge } from './bridge.js';
 import type { Bus } from './bus.js';
+import { bringToUser, findWindow } from './windowManager.js';
 import type { LinuxWindows } from './windows.js';
 
 const PORTAL = 'org.freedesktop.portal.Desktop';
@@ -89,6 +91,12 @@ async function fit(window: ShellWindow, wantedHeight: number): Promise<void> {
   });
 }
 
+/** With X11, GNOME opens only the first chooser after the login above the other windows. */
+async function bringChooser(title: string, answered: Promise<unknown>): Promise<void> {
+  const window = await findWindow(null, title, answered);
+  if (window !== null) await bringToUser(window);
+}
+
 async function askPortal(bus: Bus, title: string, startIn: string): Promise<string | null> {
   // The answer is a signal of an object whose name the caller chooses, so that the listener can be added before the call.
   const token = `korva_${randomUUID().replaceAll('-', '')}`;
@@ -111,6 +119,7 @@ async function askPortal(bus: Bus, title: string, startIn: string): Promise<stri
       current_folder: new dbus.Variant('ay', Buffer.from(`${startIn}\0`)),
     };
     await bus.call(chooser, 'OpenFile', 'ssa{sv}', ['', title, options], CHOOSER_START_LIMIT_MS);
+    if (platformEnv.XDG_SESSION_TYPE !== 'wayland') void bringChooser(title, answered);
     const [outcome, results] = await answered;
     const { uris } = results as { uris?: Variant<string[]> };
     const chosen = outcome === 0 ? uris?.value[0] : undefined;

@@ -32,10 +32,14 @@ const DECORATIONS = 2; // the flag of _MOTIF_WM_HINTS for its field 2
 const seen = new Set<string>();
 
 /**
- * Returns the newest window of a process with this title. Returns null when there is no window manager, or when the
- * window's page has `ended` before the window appeared.
+ * Returns the newest window with this title, of one process or of any (`null`). Returns null when there is no window manager, or when
+ * the window's page has `ended` before the window appeared.
  */
-export function findWindow(pid: number, title: string, ended: Promise<void>): Promise<number | null> {
+export function findWindow(
+  pid: number | null,
+  title: string,
+  ended: Promise<unknown>,
+): Promise<number | null> {
   let isOver = false;
   void ended.then(() => {
     isOver = true;
@@ -47,10 +51,10 @@ export function findWindow(pid: number, title: string, ended: Promise<void>): Pr
       if (isLate && (await screen.read(screen.root, '_NET_SUPPORTING_WM_CHECK')).length === 0)
         throw new Error('there is no window manager');
       for (const window of await screen.read(screen.root, '_NET_CLIENT_LIST')) {
-        const known = `${pid} ${window}`;
-        if (seen.has(known)) continue;
         const [owner] = await screen.read(window, '_NET_WM_PID');
-        if (owner !== pid || (await screen.readText(window, '_NET_WM_NAME')) !== title) continue;
+        const known = `${owner} ${window}`;
+        if (seen.has(known) || (pid !== null && owner !== pid)) continue;
+        if ((await screen.readText(window, '_NET_WM_NAME')) !== title) continue;
         seen.add(known);
         return window;
       }

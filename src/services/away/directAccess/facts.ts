@@ -90,6 +90,9 @@ export function getDirectTrayState(): DirectTrayState {
   // The results are out of date when the user has just switched direct access off, or the backend no longer confirms it.
   const isOutOfDate = mode === 'off' || (arming.deviceKey !== null && !armed());
   const [current, current6] = isOutOfDate ? [null, null] : [status, status6];
+  // A router that refuses and names no public address is behind another router, or the provider shares an address. UPnP is on then.
+  const hasNoPublicIp = mode === 'auto' && learned.isRefused && learned.externalIp === null;
+  const shownStatus = current === 'no_mapping' && hasNoPublicIp ? 'blocked_inbound' : current;
   // The router can choose another public port. A user who forwards the port uses the same number for both.
   const chosenPort = mapping.held?.externalPort ?? lastGoodFor(port)?.externalPort ?? port;
   const shownPort = mode === 'manual' ? port : chosenPort;
@@ -111,7 +114,7 @@ export function getDirectTrayState(): DirectTrayState {
     port,
     status,
     status6,
-    words: directStatusWords(current, shownPort, context),
+    words: directStatusWords(shownStatus, shownPort, context),
     notes: notes.filter((note) => note !== null),
   };
 }

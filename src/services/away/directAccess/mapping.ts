@@ -32,6 +32,8 @@ export const mapping = new RouterGrant<PortMapping>({
 export const learned = {
   /** Why the router did not open the port. Null after a success. */
   error: null as string | null,
+  /** True when the router answered and refused. */
+  isRefused: false,
   /** The router's public address. */
   externalIp: null as string | null,
   /** This computer's address in the home network. */
@@ -47,6 +49,7 @@ export async function mapNow(port: number, renewed: PortMapping | null = null): 
   if (!(await mapping.settle(port, attempt.ok ? attempt.mapping : null))) return;
   if (!attempt.ok) {
     learned.error = attempt.error;
+    learned.isRefused = attempt.isRefused;
     learned.externalIp = attempt.gatewayExternalIp;
     learned.lanIp = attempt.lanIp ?? learned.lanIp;
     console.warn(`[direct] no mapping: ${attempt.error}`);

@@ -140,6 +140,7 @@ export function buildOutlook(
   recordingNow: readonly unknown[],
   health: readonly HealthItem[],
   { next, scheduledCount, isScheduleKnown, standby }: IdlePlan,
+  now = Date.now(),
 ): Outlook | null {
   if (overall === 'signedOut' || (overall === 'ok' && !standby)) return null;
   if (standby) return { willRecord: true, text: standby }; // also if this computer could not record, as away from home
@@ -157,8 +158,9 @@ export function buildOutlook(
       tuners.detail === TUNER_WITHOUT_CHANNELS ? 'its channels are scanned' : 'the tuner is found';
     return { willRecord: false, text: `Nothing can record from the antenna until ${remedy}` };
   }
-  if (next) return { willRecord: true, text: `“${next.title}” records ${formatWhen(next.effStartMs)}` };
-  if (scheduledCount > 0) return null;
+  if (next && next.effStartMs > now)
+    return { willRecord: true, text: `“${next.title}” records ${formatWhen(next.effStartMs, now)}` };
+  if (next || scheduledCount > 0) return null; // a programme that waits for a tuner may not get one
   if (!isScheduleKnown) return { willRecord: false, text: SCHEDULE_UNKNOWN };
   return {
     willRecord: false,

@@ -17,7 +17,7 @@ import {
   withAacLayout,
 } from '../../media/audioArgs.js';
 import { makeRoomFor } from '../cacheSpace.js';
-import { convertVideo, DriveFullError, encodeVideoArgs, SourceReplacedError } from '../conversion.js';
+import { convertVideo, DriveFullError, encodeVideoArgs, SourceEndedError } from '../conversion.js';
 import {
   canSoundHaveGaps,
   codecOf,
@@ -79,8 +79,8 @@ const READY_POLL_MS = 250;
 const READY_TIMEOUT_MS = 60_000;
 const ABANDONED_CHECK_MS = 1000;
 /**
- * How long a finished conversion is still served when its source has been replaced. Within this time, the players that are
- * watching it load the end of its playlist. A new conversion would stop their picture until it has come as far.
+ * How long a conversion is still served after a `SourceEndedError`. Within this time, the players that are watching it load the
+ * end of its playlist. A new conversion would stop their picture until it has come as far.
  */
 const LAST_PLAYLIST_MS = 30_000;
 const TS_PACKET_BYTES = 188;
@@ -109,7 +109,7 @@ export function startGeneration(rendition: Rendition, source: GenerationSource):
     .then(() => generate(rendition, source, stopper.signal))
     .catch(async (error: unknown) => {
       if (error instanceof DriveFullError) await discardFolder(rendition.dir);
-      if (error instanceof SourceReplacedError)
+      if (error instanceof SourceEndedError)
         await delay(LAST_PLAYLIST_MS, undefined, { ref: false, signal: stopper.signal }).catch(() => {});
       throw error;
     })
@@ -263,7 +263,7 @@ function profileOf({ videoCodec, audioCodecs }: SourceProbe, copy: CopyDecision)
 function buildCodecArgs(copy: CopyDecision, source: SourceProbe): string[] {
   const { videoCodec, audioChannels, isAudioLate } = source;
   const video = copy.video
-    ? ['-c:v', 'copy']
+    ? ['-c:v', 'copy', ...skipDamageArgs(videoCodec)]
     : [
         ...encodeVideoArgs(videoCodec, FIT_INTO_HD, 21),
         // Players can start at every segment, and see there when a recording changes between 4:3 and 16:9.
@@ -274,6 +274,11 @@ function buildCodecArgs(copy: CopyDecision, source: SourceProbe): string[] {
     ? ['-c:a', 'copy']
     : ['-af', filter, ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' })];
   return [...video, ...audio];
+}
+
+/** Returns arguments with which a copy leaves out damaged pictures. Without them, ffmpeg ends at the first one. */
+function skipDamageArgs(videoCodec: string | null): string[] {
+  return videoCodec === 'h264' || videoCodec === 'hevc' ? ['-bsf:v', `${videoCodec}_mp4toannexb`] : [];
 }
 
 /** Creates the folder with its version. Without one, the next start would delete the cache as outdated. */

@@ -12,6 +12,7 @@ import { startMediaProcess } from '../../media/mediaProcess.js';
 import { liveAudioFilter } from '../../tuners/channelLoudness.js';
 import type { StreamSource } from '../../tuners/channelSourceMap.js';
 import { otaFallbackSource } from '../../tuners/channelSourceMap.js';
+import { getPrimaryDevice } from '../../tuners/deviceCache.js';
 import { hasUsableSound, isMpeg2Channel } from '../../tuners/deviceClient.js';
 import { bypassProxy } from '../../tuners/proxyBypass.js';
 import type { Occupancy } from '../../tuners/tunerChoice.js';
@@ -286,7 +287,9 @@ function begin(order: StartOrder, prepared: PreparedFolder): LiveStreamEntry {
         // An encoder that has received the channel leaves its tuner to the next one. One that was refused never had it.
         const replaced = entry.lastProgressAt === null ? {} : replacing(entry);
         const attempts = { handoverRetries, wasRefusedBesideFreeTuner };
-        const nextOrder = { ...order, ...replaced, ...attempts, stereoWhy, tuning: nextTuning };
+        // The channel may have broken off because the device has another address now.
+        const device = source.consumesTuner ? { deviceIp: getPrimaryDevice()?.ip ?? deviceIp } : {};
+        const nextOrder = { ...order, ...replaced, ...attempts, ...device, stereoWhy, tuning: nextTuning };
         const next = begin(nextOrder, nextFolder);
         Object.assign(next, { warmSince, warmHoldMs, breakWatchUntil });
       }),

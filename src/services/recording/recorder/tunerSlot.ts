@@ -86,6 +86,7 @@ function reserveFreeTuner(programme: Programme): TunerUse | null {
 function makeOthersGiveWay(programme: Programme): boolean {
   const { schedule } = programme;
   const nowMs = Date.now();
+  if (yieldBackgroundTuners(`recording "${schedule.title}"`) > 0) return true; // a scan may have begun since the reservation
   if (!mayInterruptViewer(programme, nowMs)) return false;
   const running = activeRecordings.size;
   const claimant = { ...tunerUserOf(programme), isOnAir: isOnAir(programme, nowMs) };
