@@ -37,6 +37,7 @@ import {
 } from './services/core/sleepJournal.js';
 import { getAgentId, rotateLocalStreamTokenForSignOut } from './services/core/userConfig.js';
 import { showDetailsWindow } from './services/desktop/details.js';
+import { showGlance } from './services/desktop/glance.js';
 import { startAnsweringPages } from './services/desktop/pageAnswers.js';
 import { installRecorderControlHost } from './services/desktop/recorderControlHost.js';
 import { createTray } from './services/desktop/tray.js';
@@ -305,7 +306,9 @@ export async function startAgent(): Promise<void> {
   startAnsweringPages(); // a page that loads earlier could never ask for the state
   lifecycle.onSecondLaunch(() => {
     console.log('[main] Second launch — this agent is already running');
-    showDetailsWindow();
+    // Without a tray, only this leads to the glance with its controls.
+    if (shell().tray.isPresent()) showDetailsWindow();
+    else void showGlance(null);
   });
 
   const { missing } = await lifecycle.whenReady();

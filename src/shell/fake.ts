@@ -138,6 +138,7 @@ export function createFakeShell(userDataDir = mkdtempSync(join(tmpdir(), 'shell-
       },
     },
     tray: {
+      isPresent: () => true,
       create: ({ tooltip }) => {
         fake.trayLook.tooltip = tooltip;
       },

@@ -76,6 +76,8 @@ export type MenuItem =
   | { type: 'submenu'; label: string; enabled?: boolean; items: MenuItem[] };
 
 export interface ShellTray {
+  /** False while the desktop has no tray, like GNOME without an extension. */
+  isPresent(): boolean;
   /** Shows the icon. The setters change it later. */
   create(look: { icon: Bitmap | string; tooltip: string }): void;
   setIcon(icon: Bitmap | string): void;

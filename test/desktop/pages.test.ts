@@ -72,6 +72,11 @@ test('a programme that waits for a busy tuner is the next one, and nothing says 
     next: { title: 'Late Film' },
     outlook: null,
   });
+  const { applyReply } = await import('../../src/services/link/heartbeat/reply.js');
+  const claim = { hdhomerunId: home.box.deviceId, ownerAgentLabel: 'Attic' };
+  applyReply({ deviceClaims: [{ ...claim, granted: false }] }, { isSameSession: false });
+  expect(await glance()).toMatchObject({ next: null }); // the other agent may be recording it
+  applyReply({ deviceClaims: [{ ...claim, granted: true }] }, { isSameSession: false });
   await home.freeTuners();
 });
 

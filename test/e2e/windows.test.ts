@@ -119,3 +119,16 @@ test('after a logout and a login, a second launch brings the tray icon and the w
   expect(host.registrations()).toBe(1);
   await vi.waitFor(async () => expect(await places('^KORVA$')).toHaveLength(1), WAIT);
 });
+
+test('without a tray, a second launch opens the glance; with one, it brings the details window', async () => {
+  const open = async () => {
+    const launch = await startAgent({ home: agent.home, env: desktop.env, waitFor: null });
+    expect(await launch.ended).toBe(0);
+  };
+  await host.stop();
+  await open();
+  await expectGlances(1);
+  host = await startTrayHost(desktop.bus);
+  await open();
+  await expectGlances(0); // it closes when another window gets the focus
+});

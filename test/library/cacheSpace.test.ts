@@ -1,17 +1,28 @@
 import { execFile } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { setHlsCachedPlaylist } from '../../src/services/core/hlsCachedPlaylist.js';
 import { startSpaceWatch, stopSpaceWatch } from '../../src/services/library/cacheSpace.js';
 import { ensurePlaylist, getSegmentPath, PROFILE_FILENAME } from '../../src/services/library/hlsCache.js';
-import { makeFilm } from './films.js';
+import { CONVERSION_LIMIT_MS, makeFilm } from './films.js';
 
+const drive = vi.hoisted(() => ({ availGb: 0.5 }));
 vi.mock('../../src/services/core/driveState.js', async (original) => ({
   ...(await original<typeof import('../../src/services/core/driveState.js')>()),
-  readVolumeSpace: async () => ({ volumePresent: true, unverified: false, availGb: 0.5 }),
+  readVolumeSpace: async () => ({ volumePresent: true, unverified: false, ...drive }),
 }));
+beforeAll(() => setHlsCachedPlaylist(true));
 
 test('on a full drive, stops a conversion that does not fit; for a recording, also deletes those being watched', async () => {
   const program = new URL('./spaceProgram.ts', import.meta.url).pathname;
@@ -56,8 +67,6 @@ test('on a nearly full drive, keeps a conversion that a viewer opens while other
 });
 
 test('converts a large film whose copy would fill the drive', async () => {
-  const { setHlsCachedPlaylist } = await import('../../src/services/core/hlsCachedPlaylist.js');
-  setHlsCachedPlaylist(true);
   const film = await makeFilm(join(process.env.HOME ?? '', 'film.mp4'));
   const howIsVideo = async (id: string) => {
     const cached = await ensurePlaylist(id, 'lib', film);
@@ -66,4 +75,20 @@ test('converts a large film whose copy would fill the drive', async () => {
   expect(await howIsVideo('small')).toBe('copy');
   truncateSync(film, 1e9);
   expect(await howIsVideo('large')).toBe('transcode');
+});
+
+test('converts a film with less detail when it would not fit on the drive otherwise', async () => {
+  const film = await makeFilm(join(process.env.HOME ?? '', 'detailed.ts'), {
+    video: 'mpeg2',
+    size: '640x360',
+  });
+  const convertedMb = async (id: string) => {
+    const { cacheDir = '' } = (await ensurePlaylist(id, 'lib', film)) ?? {};
+    await vi.waitFor(() => expect(readdirSync(cacheDir)).toContain('.complete'), CONVERSION_LIMIT_MS);
+    return readdirSync(cacheDir).reduce((sum, name) => sum + statSync(join(cacheDir, name)).size, 0) / 1e6;
+  };
+  const usualMb = await convertedMb('usual');
+  const roomMb = 0.6 * usualMb;
+  drive.availGb = 0.1 + roomMb / 1000; // the first 0.1 GB are for other programs
+  expect(await convertedMb('limited')).toBeLessThan(roomMb);
 });

@@ -11,11 +11,12 @@ import { AHEAD_MS, recordingsDir } from '../recording/files.js';
 interface Drive {
   /** The free space that the recordings drive reports. With null it reports the actual one. */
   freeBytes: number | null;
-  isReadOnly: boolean;
+  /** The error code with which the drive refuses to be written to. */
+  writeError: string | null;
   reads: number;
 }
 
-const drive = vi.hoisted((): Drive => ({ freeBytes: null, isReadOnly: false, reads: 0 }));
+const drive = vi.hoisted((): Drive => ({ freeBytes: null, writeError: null, reads: 0 }));
 vi.mock('../../src/services/core/drives.js', async (original) => {
   const real = await original<typeof import('../../src/services/core/drives.js')>();
   const statfs = async (path: string) => {
@@ -24,8 +25,8 @@ vi.mock('../../src/services/core/drives.js', async (original) => {
     return drive.freeBytes === null ? stats : { ...stats, bavail: drive.freeBytes / stats.bsize };
   };
   const access = async (path: string, mode?: number) => {
-    if (drive.isReadOnly && mode === constants.W_OK)
-      throw Object.assign(new Error('read-only file system'), { code: 'EROFS' });
+    if (drive.writeError !== null && mode === constants.W_OK)
+      throw Object.assign(new Error('not writable'), { code: drive.writeError });
     return real.access(path, mode);
   };
   return { ...real, statfs, access };
@@ -42,7 +43,7 @@ let heartbeat: typeof import('../../src/services/link/heartbeat.js');
 let relayLink: typeof import('../../src/services/link/relayLink.js');
 
 beforeEach(async () => {
-  Object.assign(drive, { freeBytes: null, isReadOnly: false });
+  Object.assign(drive, { freeBytes: null, writeError: null });
   home = await startHousehold({ tuners: 3 });
   recorder = await import('../../src/services/recording/recorder.js');
   scheduler = await import('../../src/services/recording/scheduler.js');
@@ -226,9 +227,12 @@ test('stops no recording on an almost full drive while a folder there is being d
   expect(recorder.getActiveRecordings()).toHaveLength(0);
 });
 
-test('notifies of a recordings drive that the system has made read-only after an error', async () => {
+test.each([
+  ['the system has made read-only after an error', 'EROFS'],
+  ['the agent has no access to any more', 'EACCES'],
+])('notifies of a recordings drive that %s', async (_, code) => {
   const { getInbox } = await import('../../src/services/notifications/inbox.js');
-  drive.isReadOnly = true;
+  drive.writeError = code;
   await beat();
   await until(() => getInbox().length > 0);
   expect(getInbox()).toMatchObject([

@@ -282,6 +282,7 @@ test('pickFolder returns the chosen folder, or null when the user cancels, and b
   const answers: [number, Record<string, Variant>][] = [
     [0, { uris: new dbus.Variant('as', ['file:///mnt/my%20drive']) }],
     [1, {}],
+    [0, { uris: new dbus.Variant('as', ['smb://nas/tv']) }],
   ];
   const asked = await standIn('org.freedesktop.portal.Desktop', 'OpenFile', 'o', ({ sender, body }) => {
     const path = `/org/freedesktop/portal/desktop/request/${sender.slice(1).replaceAll('.', '_')}/${body[2].handle_token.value}`;
@@ -294,6 +295,8 @@ test('pickFolder returns the chosen folder, or null when the user cancels, and b
   const options = { title: 'Choose Recording Folder', startIn: '/home/ann/Trevik' };
   expect(await dialogs.pickFolder(options)).toBe('/mnt/my drive');
   expect(await dialogs.pickFolder(options)).toBeNull();
+  expect(await dialogs.pickFolder(options)).toBeNull();
+  expect(message).toMatchObject({ value: { message: 'Only your file manager can open this folder' } });
   expect(asked[0]).toMatchObject(['', options.title, { directory: { value: true } }]);
 
   const window = ['ffplay', '-f', 'lavfi', 'color=s=200x100', '-window_title', options.title];
@@ -334,4 +337,17 @@ test('opens web addresses in the user’s browser and shows files in their folde
   expect(await opener.revealFile('/mnt/My show #1.ts')).toBe(true);
   expect(shown).toEqual([[['file:///mnt/My%20show%20%231.ts'], '']]);
   bus.connection.disconnect();
+});
+
+test('lets a browser that is already open come to the front on GNOME with Wayland', async () => {
+  const bin = join(process.env.HOME ?? '', 'bin');
+  const log = join(bin, 'token');
+  mkdirSync(bin);
+  writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\necho "$XDG_ACTIVATION_TOKEN" > ${log}\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', `${bin}:${process.env.PATH}`);
+  vi.stubEnv('XDG_SESSION_TYPE', 'wayland');
+  vi.stubEnv('XDG_CURRENT_DESKTOP', 'ubuntu:GNOME');
+  expect(await createOpener().opener.openExternal('https://dashboard.trevik.invalid/')).toBe(true);
+  expect(readFileSync(log, 'utf8')).toMatch(/^korva-\S+_TIME\d+\n$/);
+  vi.unstubAllEnvs();
 });

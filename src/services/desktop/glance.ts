@@ -16,12 +16,13 @@ const REOPEN_GUARD_MS = 250;
 
 /** It is hidden between openings. */
 const glance = createSingleWindow('glance', async () => {
+  const popover = shell().tray.isPresent(); // without a tray icon to click, the user closes the window by its frame
   const window = await shell().windows.open({
     title: 'KORVA',
     width: GLANCE_WIDTH,
     height: GLANCE_FALLBACK_HEIGHT,
-    resizable: false,
-    popover: true,
+    resizable: !popover,
+    popover,
     position: icon ?? undefined,
     content: { page: 'glance.html' },
   });

@@ -30,7 +30,7 @@ import { getNotifierState } from '../notifications/notifierState.js';
 import { missReason, thisComputer } from '../notifications/raisers.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
 import { nextStep } from '../recording/nextStep.js';
-import { allProgrammes } from '../recording/programmes.js';
+import { allProgrammes, isLeftToOtherAgent } from '../recording/programmes.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import type { MissedSchedule, UpcomingSchedule } from '../recording/scheduler.js';
 import {
@@ -207,12 +207,15 @@ async function glanceOf(signedIn: boolean): Promise<GlanceSnapshot> {
   };
 }
 
-/** Returns a programme that is due but not being recorded, for example because all tuners are busy; or null. */
+/**
+ * Returns a programme that this agent should be recording but is not, for example because all tuners are busy; null when there is
+ * none.
+ */
 function dueSchedule(): UpcomingSchedule | null {
   const running = getActiveRecordings().map(({ programme }) => programme);
   const due = allProgrammes().find((programme) => {
     const facts = { nowMs: Date.now(), isActive: running.includes(programme), isArmed: false };
-    return nextStep(programme, facts) === 'record';
+    return nextStep(programme, facts) === 'record' && !isLeftToOtherAgent(programme.schedule);
   });
   if (due === undefined) return null;
   const { id, title, episodeTitle, channelNumber } = due.schedule;

@@ -55,9 +55,14 @@ export async function isCacheDriveFull(): Promise<boolean> {
 
 /** Deletes idle entries until a new one of this size fits on the caches' drive. Resolves to false when it never will. */
 export async function makeRoomFor(bytes: number): Promise<boolean> {
-  const isShort = async () => (await freeCacheGb()) - FULL_GB < bytes / BYTES_PER_GB;
+  const isShort = async () => (await freeCacheBytes()) < bytes;
   await discardWhile(isShort, ['idle'], 'a film needs the space');
   return !(await isShort());
+}
+
+/** Returns how many bytes fit on the caches' drive; Infinity when that is unknown. */
+export async function freeCacheBytes(): Promise<number> {
+  return Math.max(0, (await freeCacheGb()) - FULL_GB) * BYTES_PER_GB;
 }
 
 export function startSpaceWatch(): void {

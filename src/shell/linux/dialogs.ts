@@ -60,9 +60,10 @@ export function createDialogs(appName: string, windows: LinuxWindows): LinuxDial
       }
     },
     async pickFolder({ title, startIn }) {
+      let address: string | null;
       try {
         if (session === null) throw new Error('no session bus');
-        return await askPortal(session, title, startIn);
+        address = await askPortal(session, title, startIn);
       } catch (error) {
         console.warn(`[shell] this desktop offers no folder chooser: ${errorText(error)}`);
         await dialogs.showMessage({
@@ -74,6 +75,15 @@ export function createDialogs(appName: string, windows: LinuxWindows): LinuxDial
         });
         return null;
       }
+      if (address === null || address.startsWith('file:')) return address && fileURLToPath(address);
+      // GNOME also offers shares that only its own programs can open, and only until the next restart.
+      await dialogs.showMessage({
+        type: 'error',
+        message: 'Only your file manager can open this folder',
+        detail: `${address} is not mounted on this computer. Mount it, for example with a line in /etc/fstab, and choose the folder where it appears.`,
+        buttons: ['OK'],
+      });
+      return null;
     },
   };
   return dialogs;
@@ -97,6 +107,7 @@ async function bringChooser(title: string, answered: Promise<unknown>): Promise<
   if (window !== null) await bringToUser(window);
 }
 
+/** Returns the address of the chosen folder, or null when the user cancels. */
 async function askPortal(bus: Bus, title: string, startIn: string): Promise<string | null> {
   // The answer is a signal of an object whose name the caller chooses, so that the listener can be added before the call.
   const token = `korva_${randomUUID().replaceAll('-', '')}`;
@@ -122,8 +133,7 @@ async function askPortal(bus: Bus, title: string, startIn: string): Promise<stri
     if (platformEnv.XDG_SESSION_TYPE !== 'wayland') void bringChooser(title, answered);
     const [outcome, results] = await answered;
     const { uris } = results as { uris?: Variant<string[]> };
-    const chosen = outcome === 0 ? uris?.value[0] : undefined;
-    return chosen === undefined ? null : fileURLToPath(chosen);
+    return (outcome === 0 && uris?.value[0]) || null;
   } finally {
     stopListening();
   }

@@ -7,6 +7,7 @@ import { platformEnv } from '../../config.js';
 import type { Shell } from '../types.js';
 import { hasDisplay } from './browserOnDemand.js';
 import type { Bus } from './bus.js';
+import { announceProgram } from './windowManager.js';
 
 const FILE_MANAGER = {
   name: 'org.freedesktop.FileManager1',
@@ -43,15 +44,20 @@ export function createOpener(): LinuxOpener {
 
 /** Returns whether a program has opened the target. Logs a failure, since callers may ignore the result. */
 async function open(target: string): Promise<boolean> {
-  const taken = hasDisplay() && (await handOver(target));
+  const { XDG_CURRENT_DESKTOP = '', XDG_SESSION_TYPE } = platformEnv;
+  // There, a browser that is already open stays behind the other windows without a token.
+  const isGnomeOnWayland = XDG_SESSION_TYPE === 'wayland' && XDG_CURRENT_DESKTOP.includes('GNOME');
+  const token = isGnomeOnWayland ? await announceProgram() : null;
+  const taken = hasDisplay() && (await handOver(target, token));
   if (!taken) console.warn(`[shell] no program opens ${target}`);
   return taken;
 }
 
 /** Returns true when the program has exited without an error, or is still running after `SETTLED_MS`. */
-function handOver(target: string): Promise<boolean> {
+function handOver(target: string, token: string | null): Promise<boolean> {
   return new Promise((resolve) => {
-    const env = { ...platformEnv, GCONV_PATH: undefined }; // set for ffmpeg only: other programs need their charset modules
+    const env: NodeJS.ProcessEnv = { ...platformEnv, GCONV_PATH: undefined }; // set for ffmpeg only: other programs need their charset modules
+    if (token) env.XDG_ACTIVATION_TOKEN = token;
     const child = spawn('xdg-open', [target], { stdio: 'ignore', detached: true, env });
     child.unref();
     const settled = setTimeout(() => resolve(true), SETTLED_MS);

@@ -52,6 +52,7 @@ export function createTray(appName: string): LinuxTray {
       });
       return trayPresent;
     },
+    isPresent: () => trayPresent,
     create({ icon, tooltip }) {
       item.setIcon(icon);
       item.setTooltip(tooltip);

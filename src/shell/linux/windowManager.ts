@@ -1,5 +1,6 @@
 /** Asks the window manager for what the browser cannot do: windows without a frame, above others, or of a fixed size. */
 
+import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { XClient } from 'x11';
@@ -23,6 +24,7 @@ const FROM_USER = 2;
 const MIN_SIZE = 16; // the flag of WM_NORMAL_HINTS for its fields 5 and 6
 const MAX_SIZE = 32; // the same for its fields 7 and 8
 const STRUCTURE_EVENTS = 0x20000; // moved, resized, shown or hidden
+const PROPERTY_EVENTS = 0x400000;
 const DECORATIONS = 2; // the flag of _MOTIF_WM_HINTS for its field 2
 
 /**
@@ -109,6 +111,18 @@ export async function bringToUser(window: number): Promise<void> {
     const [workspace = 0] = await screen.read(screen.root, '_NET_CURRENT_DESKTOP');
     await screen.tell(window, '_NET_WM_DESKTOP', [workspace, FROM_USER]);
     await screen.tell(window, '_NET_ACTIVE_WINDOW', [FROM_USER, 0, 0]);
+  });
+}
+
+/**
+ * Tells the desktop that the user opens another program, as the startup notification protocol says. Returns the token with which that
+ * program may bring its window to the front, or null.
+ */
+export function announceProgram(): Promise<string | null> {
+  return onScreen(async (screen) => {
+    const token = `korva-${randomUUID()}_TIME${(process.hrtime.bigint() / 1_000_000n) % 2n ** 32n}`;
+    await screen.broadcast(`new: ID=${token} NAME=KORVA SCREEN=0\0`);
+    return token;
   });
 }
 
@@ -211,6 +225,15 @@ class Screen {
   /** Sends the window manager a message about a window. */
   async tell(window: number, message: string, values: number[]): Promise<void> {
     this.client.SendClientMessage(this.root, window, await this.atom(message), 32, values);
+  }
+
+  /** A message has room for 20 characters. */
+  async broadcast(text: string): Promise<void> {
+    for (let at = 0; at < text.length; at += 20) {
+      const type = await this.atom(at === 0 ? '_NET_STARTUP_INFO_BEGIN' : '_NET_STARTUP_INFO');
+      const part = Buffer.from(text.slice(at, at + 20).padEnd(20, '\0'));
+      this.client.SendClientMessage(this.root, this.root, type, 8, [...part], PROPERTY_EVENTS);
+    }
   }
 
   removeFrame(window: number): Promise<void> {

@@ -15,7 +15,14 @@ declare module 'x11' {
       done: Done<{ data: Buffer }>,
     ): void;
     ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 8 | 32, data: number[]): void;
-    SendClientMessage(to: number, about: number, type: number, bits: 32, data: number[]): void;
+    SendClientMessage(
+      to: number,
+      about: number,
+      type: number,
+      bits: 8 | 32,
+      data: number[],
+      eventMask?: number,
+    ): void;
     GetGeometry(window: number, done: Done<{ width: number; height: number }>): void;
     TranslateCoordinates(
       from: number,

@@ -16,7 +16,7 @@ import {
   surroundAudioEnabled,
   withAacLayout,
 } from '../../media/audioArgs.js';
-import { makeRoomFor } from '../cacheSpace.js';
+import { freeCacheBytes, makeRoomFor } from '../cacheSpace.js';
 import { convertVideo, DriveFullError, encodeVideoArgs, SourceEndedError } from '../conversion.js';
 import {
   canSoundHaveGaps,
@@ -92,6 +92,11 @@ const FIT_INTO_HD = [
   "scale=w='min(iw,if(gt(ih,iw),1080,1920))':h='min(ih,if(gt(ih,iw),1920,1080))'",
   'force_original_aspect_ratio=decrease:force_divisible_by=2',
 ].join(':');
+
+/** In bits per second. Films in full HD hardly ever need more when they are converted. */
+const AMPLE_BITRATE = 20_000_000;
+/** The rest is for the sound. */
+const VIDEO_SHARE = 0.7;
 
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
 const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
@@ -192,6 +197,7 @@ async function generate(
     ],
     outputArgs: [
       ...[...source.audioMap, ...buildCodecArgs(copy, source)],
+      ...(copy.video ? [] : await limitSizeArgs(source, offsetSec)),
       ...['-f', 'hls', '-hls_time', String(SEGMENT_SEC), '-hls_segment_type', 'mpegts'],
       ...['-hls_playlist_type', 'event', '-hls_flags', 'independent_segments'],
       ...['-hls_segment_filename', join(dir, 'seg_%05d.ts'), join(dir, PLAYLIST_FILENAME)],
@@ -205,6 +211,15 @@ async function generate(
   if (!(await areSegmentsWhole(dir))) throw new Error('the drive was full for a moment');
   await writeFile(join(dir, COMPLETE_MARKER), `${new Date().toISOString()}\n${version}`);
   console.log(`[hlsCache] generate done ${name} → ${dir}`);
+}
+
+/** Returns arguments with which the rest of a film fits on the drive; none if there is ample space. Otherwise it would stop early. */
+async function limitSizeArgs({ durationSec }: SourceProbe, offsetSec: number): Promise<string[]> {
+  const seconds = Math.max(1, (durationSec ?? 0) - offsetSec);
+  const fittingBitrate = ((await freeCacheBytes()) * 8) / seconds;
+  if (fittingBitrate > AMPLE_BITRATE) return [];
+  const bitrate = Math.round(fittingBitrate * VIDEO_SHARE);
+  return ['-maxrate', String(bitrate), '-bufsize', String(2 * bitrate)];
 }
 
 /** Returns about how many bytes of a film come after the offset. */

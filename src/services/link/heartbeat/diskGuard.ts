@@ -54,11 +54,14 @@ export async function guardDisk({ volumePresent, volumeReason, diskFreeGb }: Dis
   await Promise.all(active.map(({ recordingId }) => abort(recordingId, freeGb)));
 }
 
-/** Returns what the user reads when the drive is read-only, else null. The system makes a drive read-only after an error on it. */
+/**
+ * Returns what the user reads when nothing can be written to the recordings folder, else null. The system makes a drive read-only
+ * after an error on it, and a network drive can get other access rights.
+ */
 async function findWriteProblem(): Promise<string | null> {
   const folder = await getRecordingsDir();
   const code = await access(folder, constants.W_OK).then(() => null, errorCode);
-  return code === 'EROFS' ? `${folder} is not writable` : null;
+  return code === 'EROFS' || code === 'EACCES' ? `${folder} is not writable` : null;
 }
 
 /** Returns the space for the next scheduled recording, or the minimum for any recording when none is scheduled. */
