@@ -137,17 +137,17 @@ test('a channel with teletext plays', async () => {
   expect((await readSegmentList(playlist))?.text).toMatch(/\.ts$/m);
 });
 
-test('every segment has sound after the reception was lost for four seconds', async () => {
+test('every segment has sound after the reception was lost for half a minute', async () => {
   const broadcast = await loadProgramme('sd');
   const received = join(folder, 'received.ts');
-  writeFileSync(received, Buffer.concat([broadcast.between(0, 4), broadcast.between(8, 12)]));
+  writeFileSync(received, Buffer.concat([broadcast.between(0, 4), broadcast.between(34, 38)]));
   const args = buildLadderArgs({
     ...{ ...encode('2.2'), streamUrl: received, rungs: ['480p'], listSize: 100, segmentSec: 1 },
     outputPattern: join(folder, 'lost_%v.m3u8'),
   });
-  await run(resolveFfmpegBin(), args);
+  await runMediaProcess('ffmpeg', args);
   const names = (await readSegmentList(join(folder, 'lost_0.m3u8')))?.text.match(/^.+\.ts$/gm) ?? [];
-  expect(names.length).toBeGreaterThan(10);
+  expect(names.length).toBeGreaterThan(30);
   const count = ['-v', 'error', '-select_streams', 'a', '-show_entries', 'packet=size', '-of', 'csv=p=0'];
   names.pop(); // the last segment can be too short for sound
   for (const name of names) {

@@ -10,6 +10,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { runMediaProcess } from '../../src/services/media/mediaProcess.js';
 import { programmeOf } from '../../src/services/recording/programmes.js';
 import type { ActiveRecording } from '../../src/services/recording/recorder/state.js';
 import { activeRecordings } from '../../src/services/recording/recorder/state.js';
@@ -196,7 +197,8 @@ test.each([
     const output = `-f segment -segment_time 2 -segment_format_options ${pids} ${name}%d.ts`;
     execFileSync('ffmpeg', `-v error ${input} ${output}`.split(' '), { cwd: folder });
   };
-  encode('film', 'mpegts_start_pid=256:mpegts_pmt_start_pid=4096');
+  // The clock of the adverts is so far behind that the film seems to continue after a gap.
+  encode('film', 'mpegts_start_pid=256:mpegts_pmt_start_pid=4096 -initial_offset 40');
   encode('advert', advertPids);
   const parts = [
     ['film0.ts', 'film1.ts'],
@@ -208,14 +210,18 @@ test.each([
   mediaPlaylist = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n${key}${listed.join('#EXT-X-DISCONTINUITY\n')}`;
   const input = ['-v', 'error', '-live_start_index', '0', '-i', `${relay}/lake/master.m3u8`];
   const recording = join(folder, 'recording.ts');
-  await promisify(execFile)('ffmpeg', [...input, '-c', 'copy', '-frames:v', '280', recording]);
-  const show = '-v error -count_packets -show_entries stream=nb_read_packets -of csv=p=0'.split(' ');
-  const [pictures, sounds] = execFileSync('ffprobe', [...show, recording])
+  await runMediaProcess('ffmpeg', [...input, '-c', 'copy', '-frames:v', '280', recording]);
+  const entries = 'stream=nb_read_packets:format=duration';
+  const show = `-v error -count_packets -show_entries ${entries} -of csv=p=0`.split(' ');
+  const counts = execFileSync('ffprobe', [...show, recording])
     .toString()
+    .trim()
     .split(/\s+/)
     .map(Number);
+  const [pictures, sounds] = counts;
   expect(pictures).toBe(280);
   expect(sounds).toBeGreaterThan(450);
+  expect(counts.at(-1)).toBeCloseTo(280 / 25, 0);
 });
 
 test('finds the stream again when the key of a segment has expired', async () => {

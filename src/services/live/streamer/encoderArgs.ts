@@ -29,9 +29,15 @@ const X264_OPTIONS = [
   ...['-x264-params', 'repeat-headers=1'],
 ];
 /**
+ * How long the picture waits for the sound, in microseconds. After a lost reception, ffmpeg has many pictures to repeat before it
+ * adds the silence. With its default of 10 s, it would write segments without sound, at which browsers stop for ever.
+ */
+const LONGEST_WAIT_FOR_SOUND_US = '60000000';
+/**
  * A restarted encoder continues the playlist in its folder, and stopping never marks a playlist as finished.
  */
 const HLS_OUTPUT = [
+  ...['-max_interleave_delta', LONGEST_WAIT_FOR_SOUND_US],
   ...['-hls_flags', 'delete_segments+append_list+omit_endlist+temp_file'],
   ...['-master_pl_name', MASTER_PLAYLIST_NAME],
 ];

@@ -4,6 +4,7 @@ import { resourcePath } from './addresses.js';
 import type { MediaKind, RelayEntry } from './entries.js';
 import type { Segment } from './timeline.js';
 
+const NEW_CLOCK_TAG = '\n#EXT-X-DISCONTINUITY\n';
 const KINDS: readonly MediaKind[] = ['video', 'audio'];
 
 /** Returns null for an address that is in no playlist, such as that of a key. */
@@ -15,7 +16,9 @@ export function findSegment(entry: RelayEntry, url: string): Segment | null {
       if (at < 0) continue;
       const before = playlist.slice(0, at).split('#EXTINF:');
       const number = firstSegmentNumber(playlist) + before.length - 2;
-      return { kind, number, durationMs: (Number.parseFloat(before.at(-1) ?? '') || 0) * 1000 };
+      const durationMs = (Number.parseFloat(before.at(-1) ?? '') || 0) * 1000;
+      const tags = playlist.slice(Math.max(0, playlist.lastIndexOf('\n/', at - 1)), at + 1);
+      return { kind, number, durationMs, isNewClock: tags.includes(NEW_CLOCK_TAG) };
     }
   }
   return null;

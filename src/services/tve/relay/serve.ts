@@ -153,7 +153,7 @@ async function serveResource(
   await pipeline(isReadable ? forOneStream(entry, kind, segment, data) : data, res).catch(() => {});
 }
 
-/** Makes a segment fit to those before it: its PIDs, and its clock if picture and sound are separate. */
+/** Makes a segment fit to those before it: its PIDs and its clock. */
 function forOneStream(
   entry: RelayEntry,
   kind: MediaKind,
@@ -162,13 +162,9 @@ function forOneStream(
 ): AsyncGenerator<Buffer> {
   const { programs, timelines } = entry;
   const samePids = withSamePids(programs, kind, data);
-  return segment !== null && hasSeparateSound(entry) ? onOneClock(timelines, segment, samePids) : samePids;
-}
-
-/** Returns true if the time stamps of picture and sound have to be brought together, and the relay can read them. */
-function hasSeparateSound(entry: RelayEntry): boolean {
-  const { video, audio } = entry.lastPlaylists;
-  return entry.renditions.audio !== null && ![video, audio].some((text) => staysEncrypted(text ?? ''));
+  // If the relay cannot read both picture and sound, it must not change the clock of only one of them.
+  const isReadable = Object.values(entry.lastPlaylists).every((text) => !staysEncrypted(text ?? ''));
+  return segment !== null && isReadable ? onOneClock(timelines, segment, samePids) : samePids;
 }
 
 function isFound({ status }: UpstreamResponse): boolean {

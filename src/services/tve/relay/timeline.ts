@@ -1,7 +1,8 @@
 /**
- * Gives picture and sound one continuous clock when a network sends them separately. The time stamps of adverts often begin
- * anew, and ffmpeg always reads the earlier of the two streams: adverts would be silent and the picture would stand still
- * afterwards, or the sound would be missing until the end of a recording.
+ * Gives a stream one continuous clock. The time stamps of adverts often begin anew. If those of the film continue less than a minute
+ * after those of the last advert, ffmpeg takes the difference for lost reception, and the picture stands still for so long. And if a
+ * network sends picture and sound separately, ffmpeg always reads the earlier of the two streams: adverts would be silent and the
+ * picture would stand still afterwards, or the sound would be missing until the end of a recording.
  */
 import { payloadStart, startsUnit, TS_PACKET } from '../../live/tsGop.js';
 import { changePackets } from './packets.js';
@@ -16,6 +17,8 @@ export interface Segment {
   number: number;
   /** How long the segment plays. */
   durationMs: number;
+  /** True when the playlist announces that the segment has another clock than the one before it. */
+  isNewClock: boolean;
 }
 
 /** What has been read of a stream. All times are in units of 1/90000 s. */
@@ -49,25 +52,26 @@ export function onOneClock(
     for (const at of stampsOf(packets, packet)) {
       const stamp = readStamp(packets, at);
       offset ??= offsetFor(timelines, segment, stamp);
-      writeStamp(packets, at, stamp + offset);
+      if (offset !== 0) writeStamp(packets, at, stamp + offset);
     }
   });
 }
 
 /** Returns what is added to the time stamps of a segment whose first one is `start`. */
-function offsetFor(timelines: Timelines, { kind, number, durationMs }: Segment, start: number): number {
+function offsetFor(timelines: Timelines, segment: Segment, start: number): number {
+  const { kind, number, durationMs, isNewClock } = segment;
   const own = timelines[kind];
   const other = timelines[kind === 'video' ? 'audio' : 'video'];
   if (own !== null && number <= own.newest)
     return own.offsets.findLast(({ from }) => from <= number)?.offset ?? 0; // for another recording or viewer
-  const offset = own === null ? 0 : chooseOffset(own, other, start);
+  const offset = own === null ? 0 : chooseOffset(own, other, start, isNewClock);
   const offsets = own?.offsets ?? [];
   if (offsets.at(-1)?.offset !== offset) offsets.push({ from: number, offset });
   timelines[kind] = { newest: number, end: start + offset + (durationMs / 1000) * CLOCK, offsets };
   return offset;
 }
 
-function chooseOffset(own: Timeline, other: Timeline | null, start: number): number {
+function chooseOffset(own: Timeline, other: Timeline | null, start: number, isNewClock: boolean): number {
   const current = own.offsets.at(-1)?.offset ?? 0;
   const gap = difference(start + current, own.end);
   if (Math.abs(gap) < EXACT) return current;
@@ -75,7 +79,7 @@ function chooseOffset(own: Timeline, other: Timeline | null, start: number): num
   const others = other?.offsets.at(-1)?.offset ?? current;
   if (other !== null && others !== current && Math.abs(difference(start + others, other.end)) < NEAR)
     return others;
-  return gap > 0 && gap < LONGEST_GAP ? current : own.end - start;
+  return gap > 0 && gap < LONGEST_GAP && !isNewClock ? current : own.end - start;
 }
 
 /** Returns the difference of two time stamps, which begin at 0 again after 26 hours. */
