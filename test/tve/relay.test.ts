@@ -207,7 +207,9 @@ test.each([
     ['film2.ts', 'film3.ts'],
   ];
   if (key !== '') encrypt(folder, parts.flat());
-  const listed = parts.map((part) => part.map((name) => `#EXTINF:${listedSec},\n/${name}?t=TOKEN\n`).join(''));
+  const listed = parts.map((part) =>
+    part.map((name) => `#EXTINF:${listedSec},\n/${name}?t=TOKEN\n`).join(''),
+  );
   mediaPlaylist = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n${key}${listed.join('#EXT-X-DISCONTINUITY\n')}`;
   const input = ['-v', 'error', '-live_start_index', '0', '-i', `${relay}/lake/master.m3u8`];
   const recording = join(folder, 'recording.ts');
