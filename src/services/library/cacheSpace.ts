@@ -7,6 +7,7 @@ import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { readRecordingsSpace, setSpaceMaker } from '../core/diskCheck.js';
 import { areOnSameDrive, readVolumeSpace } from '../core/driveState.js';
 import { getMediaCacheDir } from '../core/paths.js';
+import { getRecordingsDir } from '../core/recordingsDir.js';
 import { BYTES_PER_GB } from '../core/units.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
@@ -61,9 +62,14 @@ export async function makeRoomFor(bytes: number): Promise<boolean> {
   return !(await isShort());
 }
 
-/** Returns how many bytes fit on the caches' drive; Infinity when that is unknown. */
+/**
+ * Returns how many bytes fit on the caches' drive; Infinity when that is unknown. While a recording needs the drive, a larger film
+ * would be deleted as soon as it was converted, and then converted again.
+ */
 export async function freeCacheBytes(): Promise<number> {
-  return Math.max(0, (await freeCacheGb()) - FULL_GB) * BYTES_PER_GB;
+  const isShared = isRecordingNear() && (await areOnSameDrive(await getRecordingsDir(), getMediaCacheDir()));
+  const reservedGb = isShared ? config.minDiskPreflightGb : FULL_GB;
+  return Math.max(0, (await freeCacheGb()) - reservedGb) * BYTES_PER_GB;
 }
 
 /** Returns how much space on the drive of the recordings the caches use, in GB. They give it back when a recording needs it. */
