@@ -3,6 +3,7 @@ import type { Server } from 'node:http';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import x11 from 'x11';
@@ -284,6 +285,7 @@ test('a message box returns the chosen button, or the cancel button when it is c
       const place = await desktop.input('search', '--name', '^KORVA$', 'getwindowgeometry');
       expect(place).toMatch(/ 440x1\d\d\n/); // as high as its text
       await desktop.input('key', ...keys);
+      await Promise.race([asking, delay(3000)]); // if the window has the focus, pressing the keys twice would choose another button
       expect(answer).toBeDefined();
     }, WAIT);
     await asking;
