@@ -115,10 +115,17 @@ export function happen(home: Home, event: Event): void {
         endWhenTold(home);
       });
       break;
-    case 'webOff':
+    case 'webOff': {
+      const sinceMs = clock.now;
       web.down.add(event.channel);
-      lasts(() => web.down.delete(event.channel), event.channel);
+      lasts(() => {
+        web.down.delete(event.channel);
+        // While the channel was off, the agent could not notice that ffmpeg no longer follows the stream.
+        if (home.had(sinceMs, clock.now, 'restartStream'))
+          home.noteObstacle('restartStream', STALL_MS, event.channel);
+      }, event.channel);
       break;
+    }
     case 'restartStream':
       web.restarts.set(event.channel, clock.now);
       home.noteObstacle(event.does, STALL_MS, event.channel);

@@ -18,6 +18,11 @@ import { ensurePlaylist, getSegmentPath, PROFILE_FILENAME } from '../../src/serv
 import { CONVERSION_LIMIT_MS, makeFilm } from './films.js';
 
 const drive = vi.hoisted(() => ({ availGb: 0.5 }));
+const recordings = vi.hoisted((): unknown[] => []);
+vi.mock('../../src/services/recording/recorder.js', async (original) => ({
+  ...(await original<typeof import('../../src/services/recording/recorder.js')>()),
+  getActiveRecordings: () => recordings,
+}));
 vi.mock('../../src/services/core/driveState.js', async (original) => ({
   ...(await original<typeof import('../../src/services/core/driveState.js')>()),
   readVolumeSpace: async () => ({ volumePresent: true, unverified: false, ...drive }),
@@ -75,6 +80,11 @@ test('converts a large film whose copy would fill the drive', async () => {
   expect(await howIsVideo('small')).toBe('copy');
   truncateSync(film, 1e9);
   expect(await howIsVideo('large')).toBe('transcode');
+  drive.availGb = 6;
+  expect(await howIsVideo('large-alone')).toBe('copy');
+  recordings.push({ recordingId: 'news' });
+  expect(await howIsVideo('large-beside-recording')).toBe('transcode');
+  recordings.pop();
 });
 
 test('converts a film with less detail when it would not fit on the drive otherwise', async () => {

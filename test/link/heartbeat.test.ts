@@ -1,6 +1,6 @@
-import { constants, mkdirSync, statSync, writeFileSync } from 'node:fs';
+import { constants, mkdirSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Relay } from '../../household/relay/relay.js';
 import { startRelay } from '../../household/relay/relay.js';
@@ -255,6 +255,22 @@ test('warns of too little space and of a lost connection, but not on standby', a
   claim(true);
   await beat();
   await until(() => getInbox().length === 2);
+});
+
+test('warns of too little space only if deleting the copies of films would not be enough', async () => {
+  const { getInbox } = await import('../../src/services/notifications/inbox.js');
+  const { guardDisk } = await import('../../src/services/link/heartbeat/diskGuard.js');
+  const { downloadPath } = await import('../../src/services/library/downloadCache.js');
+  const copy = downloadPath('film', '720');
+  mkdirSync(dirname(copy), { recursive: true });
+  writeFileSync(copy, '');
+  truncateSync(copy, 1e9);
+  drive.freeBytes = 5e9;
+  await guardDisk(await heartbeat.collectDiskInfo());
+  expect(getInbox()).toEqual([]);
+  rmSync(copy);
+  await guardDisk(await heartbeat.collectDiskInfo());
+  expect(getInbox()).toMatchObject([{ title: 'Almost out of space for recordings' }]);
 });
 
 test('notifies of a lost connection after the second failed heartbeat, and when it works again', async () => {

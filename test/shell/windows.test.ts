@@ -349,6 +349,23 @@ test('reports the windows of a killed browser as closed, and starts a new browse
   process.env.DISPLAY = display;
 });
 
+test('hides a popover on Xfce without a change to its taskbar, which would keep an entry each time', async () => {
+  vi.stubEnv('XDG_CURRENT_DESKTOP', 'XFCE');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const content = { page: 'page.html' };
+  const window = await windows.open({ title: 'Ours', width: 300, height: 200, popover: true, content });
+  const { client, screen } = await promisify(x11.createClient)();
+  onTestFinished(() => client.terminate());
+  const seen = vi.fn();
+  client.on('event', seen);
+  client.ChangeWindowAttributes(screen[0].root, { eventMask: 0x80000 }); // what happens to the windows on the screen
+  await window.hide();
+  const messages = seen.mock.calls.filter(([{ name }]) => name === 'ClientMessage');
+  const changes = new Set(messages.map(([{ data }]) => data[0]));
+  expect(changes).toEqual(new Set([3])); // only "minimize": 0 and 1 would change its states
+  await window.close();
+});
+
 const GNOME = '/usr/bin/mutter'; // the window manager of GNOME, which replaces the desktop's until the end
 
 test.runIf(existsSync(GNOME))('shows a hidden popover and a minimized window again on GNOME', async () => {

@@ -189,7 +189,8 @@ test.each([
   ['have other PIDs', '', OTHER_PIDS],
   ['have other PIDs and the network encrypts its stream', KEY_TAG, OTHER_PIDS],
   ['have the sound where the film has its picture', '', 'mpegts_start_pid=256 -map 1 -map 0'],
-])('records a film to its end when its adverts %s', async (_, key, advertPids) => {
+  ['and the film have longer segments in the playlist than in truth', '', OTHER_PIDS, 5],
+])('records a film to its end when its adverts %s', async (_, key, advertPids, listedSec = 2) => {
   const folder = mkdtempSync(join(tmpdir(), 'segments-'));
   segmentFolder = folder;
   const encode = (name: string, pids: string) => {
@@ -206,7 +207,9 @@ test.each([
     ['film2.ts', 'film3.ts'],
   ];
   if (key !== '') encrypt(folder, parts.flat());
-  const listed = parts.map((part) => part.map((name) => `#EXTINF:2,\n/${name}?t=TOKEN\n`).join(''));
+  const listed = parts.map((part) =>
+    part.map((name) => `#EXTINF:${listedSec},\n/${name}?t=TOKEN\n`).join(''),
+  );
   mediaPlaylist = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n${key}${listed.join('#EXT-X-DISCONTINUITY\n')}`;
   const input = ['-v', 'error', '-live_start_index', '0', '-i', `${relay}/lake/master.m3u8`];
   const recording = join(folder, 'recording.ts');

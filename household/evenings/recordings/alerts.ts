@@ -197,9 +197,12 @@ export function checkConditions(home: Home, complain: Complain): void {
   if (untold !== undefined) complain('untold sign-out', timeOf(untold.fromMs));
 }
 
-/** Returns true when a recording could get a tuner at this time, and could for a moment before. */
+/**
+ * Returns true when a recording could get a tuner at this time, and could for a while before. One that has just become free may belong
+ * to another recording, which first waits for a silent backend.
+ */
 function hadFreeTuner(home: Home, ms: number): boolean {
-  return Math.max(busyTuners(home, ms), busyTuners(home, ms - BURST_MS)) < home.tuners;
+  return [0, 1, 2, 3].every((bursts) => busyTuners(home, ms - bursts * BURST_MS) < home.tuners);
 }
 
 const textOf = ({ title, body }: Alert) => `${title}: ${body}`;

@@ -33,7 +33,8 @@ export function watchChances(home: Home): ReadonlyMap<Programme, Chances> {
     for (const programme of home.backend.programmes) {
       const chances = all.get(programme) ?? { hinderedMs: now, moments: [] };
       all.set(programme, chances);
-      const isSaved = savedFiles(home, programme).length > 0;
+      // The guide may have moved the programme past the end of what was recorded.
+      const isSaved = savedFiles(home, programme).some(({ toMs }) => toMs > programme.startMs);
       if (isHindered(home, programme)) chances.hinderedMs = now;
       // With new times, its recording may be due at once, before a provider's channel is prepared.
       const readyMs = Math.max(chances.hinderedMs, programme.sentMs ?? 0) + RECOVERY_MS;

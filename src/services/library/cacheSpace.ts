@@ -7,6 +7,7 @@ import { createRepeatedTask } from '../../util/repeatedTask.js';
 import { readRecordingsSpace, setSpaceMaker } from '../core/diskCheck.js';
 import { areOnSameDrive, readVolumeSpace } from '../core/driveState.js';
 import { getMediaCacheDir } from '../core/paths.js';
+import { getRecordingsDir } from '../core/recordingsDir.js';
 import { BYTES_PER_GB } from '../core/units.js';
 import { getActiveRecordings } from '../recording/recorder.js';
 import { getUpcomingSchedules } from '../recording/scheduler.js';
@@ -19,6 +20,7 @@ export interface CacheEntry {
   /** For the log. */
   name: string;
   state: (typeof STATES)[number];
+  bytes: number;
   lastUsedMs: number;
   /** Stops the conversion that writes it, if there is one, and deletes it. */
   discard(): Promise<void>;
@@ -60,9 +62,21 @@ export async function makeRoomFor(bytes: number): Promise<boolean> {
   return !(await isShort());
 }
 
-/** Returns how many bytes fit on the caches' drive; Infinity when that is unknown. */
+/**
+ * Returns how many bytes fit on the caches' drive; Infinity when that is unknown. While a recording needs the drive, a larger film
+ * would be deleted as soon as it was converted, and then converted again.
+ */
 export async function freeCacheBytes(): Promise<number> {
-  return Math.max(0, (await freeCacheGb()) - FULL_GB) * BYTES_PER_GB;
+  const isShared = isRecordingNear() && (await areOnSameDrive(await getRecordingsDir(), getMediaCacheDir()));
+  const reservedGb = isShared ? config.minDiskPreflightGb : FULL_GB;
+  return Math.max(0, (await freeCacheGb()) - reservedGb) * BYTES_PER_GB;
+}
+
+/** Returns how much space on the drive of the recordings the caches use, in GB. They give it back when a recording needs it. */
+export async function cachesBesideRecordingsGb(): Promise<number> {
+  const { path } = await readRecordingsSpace();
+  if (!(await areOnSameDrive(path, getMediaCacheDir()))) return 0;
+  return (await listAll()).reduce((sum, { bytes }) => sum + bytes, 0) / BYTES_PER_GB;
 }
 
 export function startSpaceWatch(): void {
@@ -129,8 +143,7 @@ async function discardWhile(
 ): Promise<void> {
   for (const state of states) {
     if (!(await isShort())) return;
-    const entries = (await Promise.all(caches.map((list) => list()))).flat();
-    const oldestFirst = entries
+    const oldestFirst = (await listAll())
       .filter((entry) => entry.state === state)
       .sort((a, b) => a.lastUsedMs - b.lastUsedMs);
     for (const entry of oldestFirst) {
@@ -140,4 +153,8 @@ async function discardWhile(
       if (!(await isShort())) return;
     }
   }
+}
+
+async function listAll(): Promise<CacheEntry[]> {
+  return (await Promise.all(caches.map((list) => list()))).flat();
 }

@@ -194,9 +194,10 @@ async function listDownloads(): Promise<StoredDownload[]> {
 }
 
 async function listEntries(): Promise<CacheEntry[]> {
-  const files = (await listDownloads()).map(({ path, lastUsedMs }) => ({
+  const files = (await listDownloads()).map(({ path, bytes, lastUsedMs }) => ({
     name: `download ${basename(path)}`,
     state: Date.now() - lastUsedMs < IN_USE_MS ? ('inUse' as const) : ('idle' as const),
+    bytes,
     lastUsedMs,
     discard: () => rm(path, { force: true }),
   }));
@@ -206,9 +207,10 @@ async function listEntries(): Promise<CacheEntry[]> {
     stopper.abort();
     await settledWithin(work, STOP_LIMIT_MS);
   };
+  const { size: bytes = 0 } = (await stat(partPath).catch(() => null)) ?? {};
   return [
     ...files,
-    { name: `download ${basename(partPath)}`, state: 'running', lastUsedMs: Date.now(), discard },
+    { name: `download ${basename(partPath)}`, state: 'running', bytes, lastUsedMs: Date.now(), discard },
   ];
 }
 

@@ -95,12 +95,14 @@ export async function hideFromTaskbar(window: number): Promise<void> {
   await onScreen((screen) => screen.changeState(window, ADD, 'SKIP_TASKBAR', 'SKIP_PAGER'));
 }
 
-/** Minimizes a window that the taskbar does not show. GNOME only minimizes windows that are in its taskbar. */
+/** Minimizes a window that the taskbar does not show. */
 export async function minimizeHidden(window: number): Promise<void> {
   await onScreen(async (screen) => {
-    await screen.changeState(window, REMOVE, 'SKIP_TASKBAR', 'SKIP_PAGER');
+    // GNOME only minimizes windows that are in its taskbar. Xfce's taskbar keeps an entry each time a window comes and goes.
+    const mustBeInTaskbar = !platformEnv.XDG_CURRENT_DESKTOP?.includes('XFCE');
+    if (mustBeInTaskbar) await screen.changeState(window, REMOVE, 'SKIP_TASKBAR', 'SKIP_PAGER');
     await screen.tell(window, 'WM_CHANGE_STATE', [MINIMIZED]);
-    await screen.changeState(window, ADD, 'SKIP_TASKBAR', 'SKIP_PAGER');
+    if (mustBeInTaskbar) await screen.changeState(window, ADD, 'SKIP_TASKBAR', 'SKIP_PAGER');
   });
 }
 

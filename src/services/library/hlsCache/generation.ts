@@ -95,6 +95,8 @@ const FIT_INTO_HD = [
 
 /** In bits per second. Films in full HD hardly ever need more when they are converted. */
 const AMPLE_BITRATE = 20_000_000;
+/** With less, nobody could watch the film. Then it plays as far as there is space. */
+const LEAST_BITRATE = 300_000;
 /** The rest is for the sound. */
 const VIDEO_SHARE = 0.7;
 
@@ -218,7 +220,7 @@ async function limitSizeArgs({ durationSec }: SourceProbe, offsetSec: number): P
   const seconds = Math.max(1, (durationSec ?? 0) - offsetSec);
   const fittingBitrate = ((await freeCacheBytes()) * 8) / seconds;
   if (fittingBitrate > AMPLE_BITRATE) return [];
-  const bitrate = Math.round(fittingBitrate * VIDEO_SHARE);
+  const bitrate = Math.max(LEAST_BITRATE, Math.round(fittingBitrate * VIDEO_SHARE));
   return ['-maxrate', String(bitrate), '-bufsize', String(2 * bitrate)];
 }
 

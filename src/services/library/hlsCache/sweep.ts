@@ -117,6 +117,7 @@ function entryOf(rendition: StoredRendition): CacheEntry {
     get state() {
       return jobOf(rendition) ? 'running' : isInUse(rendition) ? 'inUse' : 'idle';
     },
+    bytes: rendition.bytes,
     lastUsedMs: rendition.lastUsedMs,
     discard: () => discardRendition(rendition),
   };

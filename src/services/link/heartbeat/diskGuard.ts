@@ -12,6 +12,7 @@ import { access } from '../../core/drives.js';
 import { isSpaceBeingFreed } from '../../core/folderDeletion.js';
 import { getRecordingsDir } from '../../core/recordingsDir.js';
 import { GB_PER_RECORDED_HOUR } from '../../core/units.js';
+import { cachesBesideRecordingsGb } from '../../library/cacheSpace.js';
 import { getActiveStreamsInfo, getStreamOutputDir, stopStream } from '../../live/streamer.js';
 import { notifyDiskCritical, notifyRecordingsPathProblem } from '../../notifications/raisers.js';
 import { standbyLabel } from '../../recording/deviceClaim.js';
@@ -37,7 +38,9 @@ export async function guardDisk({ volumePresent, volumeReason, diskFreeGb }: Dis
   }
   if (diskFreeGb === null) return;
   const next = spaceNeededForNext();
-  notifyDiskCritical(diskFreeGb < next.neededGb, { freeGb: diskFreeGb, ...next });
+  const isEnough =
+    diskFreeGb >= next.neededGb || diskFreeGb + (await cachesBesideRecordingsGb()) >= next.neededGb;
+  notifyDiskCritical(!isEnough, { freeGb: diskFreeGb, ...next });
 
   const floorGb = config.minDiskRuntimeGb;
   if (diskFreeGb >= floorGb || getActiveRecordings().length === 0) return;

@@ -15,7 +15,7 @@ export interface Timelines {
 export interface Segment {
   kind: keyof Timelines;
   number: number;
-  /** How long the segment plays. */
+  /** How long the segment plays, as the playlist says. */
   durationMs: number;
   /** True when the playlist announces that the segment has another clock than the one before it. */
   isNewClock: boolean;
@@ -32,6 +32,7 @@ interface Timeline {
 }
 
 const CLOCK = 90_000;
+const FRAME = CLOCK / 25;
 /** Time stamps have 33 bits. */
 const RANGE = 2 ** 33;
 /** If a segment begins this close to the end of the one before it, the network's clock has not changed. */
@@ -42,19 +43,24 @@ const NEAR = 30 * CLOCK;
 const LONGEST_GAP = 60 * CLOCK;
 
 /** Yields a segment with its time stamps on the continuous clock. Sound without a transport stream stays as it is. */
-export function onOneClock(
+export async function* onOneClock(
   timelines: Timelines,
   segment: Segment,
   data: AsyncIterable<Buffer>,
 ): AsyncGenerator<Buffer> {
   let offset: number | null = null;
-  return changePackets(data, (packets, packet) => {
+  let end: number | null = null;
+  yield* changePackets(data, (packets, packet) => {
     for (const at of stampsOf(packets, packet)) {
       const stamp = readStamp(packets, at);
       offset ??= offsetFor(timelines, segment, stamp);
+      if (end === null || difference(stamp, end) > 0) end = stamp;
       if (offset !== 0) writeStamp(packets, at, stamp + offset);
     }
   });
+  const own = timelines[segment.kind];
+  // Playlists often round the length of a segment, or give the same one for all.
+  if (own?.newest === segment.number && end !== null && offset !== null) own.end = end + offset + FRAME;
 }
 
 /** Returns what is added to the time stamps of a segment whose first one is `start`. */
