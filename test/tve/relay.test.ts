@@ -540,6 +540,15 @@ test('reports a network as ready only after its cached harvest still works, else
   expect(harvests).toHaveLength(3);
 });
 
+test('refuses a network whose sign-in has expired since its playlist was read, because ffmpeg would record only the picture', async () => {
+  await prepareNetwork('lake');
+  await playlist();
+  token = 'two';
+  now += 5 * 60_000;
+  harvest = async () => ({ ok: false, reason: 'needs_sign_in', detail: 'Sign in again.' });
+  expect(await get(`${relay}/lake/master.m3u8`)).toMatchObject({ status: 503, text: 'Sign in again.' });
+});
+
 test('reports before a recording starts that its network needs a sign-in or does not play', async () => {
   const schedule = normalizeSchedule({ channel_number: '900', source_type: 'tve', stream_url: 'tve:lake' });
   expect(await warmTveForSchedule({ ...schedule, sourceType: 'ota' })).toBeNull();

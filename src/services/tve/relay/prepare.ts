@@ -2,6 +2,7 @@
 import { tveNetworkIdOf } from '../../tuners/channelSourceMap.js';
 import type { HarvestFailure } from '../harvestResult.js';
 import { DRM, failure } from '../harvestResult.js';
+import type { MediaKind } from './entries.js';
 import { entryOf, hasGoodHarvest } from './entries.js';
 import { adoptPersistedFreeze } from './freezes.js';
 import { harvestNetwork } from './harvests.js';
@@ -23,10 +24,11 @@ export async function prepareNetwork(reference: string): Promise<PrepareResult> 
     entry.lastUse = deps.now();
     adoptPersistedFreeze(entry, entry.lastUse);
     if (hasGoodHarvest(entry)) {
-      // The harvest may be hours old, and ffmpeg fails if it cannot read the first playlist.
-      const { state } = await readMedia(deps, entry, 'video');
-      if (state === 'drm') return DRM;
-      if (state === 'good') return { ok: true };
+      // The harvest may be hours old. If ffmpeg cannot read the playlist of the sound when it starts, a recording stays silent.
+      const kinds: MediaKind[] = entry.renditions.audio === null ? ['video'] : ['video', 'audio'];
+      const readings = await Promise.all(kinds.map((kind) => readMedia(deps, entry, kind)));
+      if (readings.some(({ state }) => state === 'drm')) return DRM;
+      if (readings.every(({ state }) => state === 'good')) return { ok: true };
     }
   }
   const result = await harvestNetwork(id, 'tune');

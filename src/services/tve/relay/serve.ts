@@ -55,7 +55,7 @@ export async function answer(req: IncomingMessage, res: ServerResponse): Promise
 
 async function serveMaster(deps: RelayDeps, res: ServerResponse, entry: RelayEntry): Promise<void> {
   const { id, address } = entry;
-  if (entry.renditions.video === null) {
+  if (entry.renditions.video === null || !isPlaying(entry, deps.now())) {
     const prepared = await prepareNetwork(id);
     if (!prepared.ok && address !== null) return void res.writeHead(302, { location: address }).end();
     if (!prepared.ok) return refuse(res, 503, prepared.detail);
