@@ -3,7 +3,7 @@ import { MIN } from '../evening.js';
 import type { Programme } from '../home/backend.js';
 import type { Home, Obstacle } from '../home/home.js';
 import { WEB_CHANNELS } from '../home/webChannels.js';
-import { INTERRUPTION_PAUSE_MS, RECOVERY_MS, savedFiles } from './results.js';
+import { INTERRUPTION_PAUSE_MS, isGivenUp, RECOVERY_MS, savedFiles } from './results.js';
 
 export const LOOK_MS = 10_000;
 /** With less space, the agent begins no recording. */
@@ -34,7 +34,9 @@ export function watchChances(home: Home): ReadonlyMap<Programme, Chances> {
       const chances = all.get(programme) ?? { hinderedMs: now, moments: [] };
       all.set(programme, chances);
       // The guide may have moved the programme past the end of what was recorded.
-      const isSaved = savedFiles(home, programme).some(({ toMs }) => toMs > programme.startMs);
+      const isSaved = savedFiles(home, programme).some(
+        (file) => file.toMs > programme.startMs && !isGivenUp(home, programme, file),
+      );
       if (isHindered(home, programme)) chances.hinderedMs = now;
       // With new times, its recording may be due at once, before a provider's channel is prepared.
       const readyMs = Math.max(chances.hinderedMs, programme.sentMs ?? 0) + RECOVERY_MS;

@@ -7,7 +7,7 @@ import { checkAlerts, checkConditions, checkWarnings } from './alerts.js';
 import type { watchChances } from './chances.js';
 import { LOOK_MS } from './chances.js';
 import type { Complain, Result, Span } from './results.js';
-import { covered, isClockWrong, RECOVERY_MS, resultOf, savedFiles, timeOf } from './results.js';
+import { covered, isClockWrong, isGivenUp, RECOVERY_MS, resultOf, savedFiles, timeOf } from './results.js';
 
 const SEC = 1000;
 /** What may be missing of a programme that nothing disturbed. For its rest, the agent waits 30 s for a silent backend. */
@@ -137,14 +137,13 @@ function checkRows(home: Home, { programme, files, rows }: Result, complain: Com
   const failed = own.filter(({ status }) => status === 'failed').length;
   const starts = home.obstacles.filter(({ what }) => what === 'agent off').length;
   if (failed > MANY_ROWS + starts) complain('many failed rows', `${failed}`);
-  for (const { path, fromMs, toMs } of files) {
+  for (const file of files) {
+    const { path, fromMs, toMs } = file;
     const count = rows.filter(({ report }) => report.file_path === path).length;
     // There is no row for a recording that began during an outage, if the programme was cancelled before its end.
     // After a crash during a quit, ffmpeg goes on for some seconds, when the recording has already been reported.
     const isLeftByQuit = toMs - fromMs < 20 * SEC && home.had(toMs - 20 * SEC, toMs + 20 * SEC, 'quit');
-    // If the clock seems to say that the programme is over, its recording is given up. A silent drive then keeps the file.
-    const isGivenUp = isClockWrong(home, programme) && home.had(fromMs, toMs + 5 * MIN, 'silentDrive');
-    if (count === 0 && programme.cancelledMs === null && !isLeftByQuit && !isGivenUp)
+    if (count === 0 && programme.cancelledMs === null && !isLeftByQuit && !isGivenUp(home, programme, file))
       complain('file without row', path);
     if (count > 1) complain('file with several rows', path);
   }

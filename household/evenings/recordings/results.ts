@@ -150,6 +150,14 @@ export function isClockWrong({ obstacles }: Home, { earliestMs, latestMs }: Prog
   });
 }
 
+/**
+ * Returns true when a file is no recording of the programme. If the clock seems to say that the programme is over, its recording is
+ * given up, but a silent drive keeps the file.
+ */
+export function isGivenUp(home: Home, programme: Programme, { fromMs, toMs }: Span): boolean {
+  return isClockWrong(home, programme) && home.had(fromMs, toMs + 5 * MIN, 'silentDrive');
+}
+
 function unnoticedTime({ obstacles }: Home, { channel, earliestMs, latestMs }: Programme): number {
   // A stream from the web can stand still for two minutes. For a silent drive, ffmpeg first keeps its output in memory.
   const silences = obstacles.filter(
