@@ -67,15 +67,14 @@ export async function makeRoomFor(bytes: number): Promise<boolean> {
  * would be deleted as soon as it was converted, and then converted again.
  */
 export async function freeCacheBytes(): Promise<number> {
-  const isShared = isRecordingNear() && (await areOnSameDrive(await getRecordingsDir(), getMediaCacheDir()));
+  const isShared = isRecordingNear() && (await areBesideRecordings());
   const reservedGb = isShared ? config.minDiskPreflightGb : FULL_GB;
   return Math.max(0, (await freeCacheGb()) - reservedGb) * BYTES_PER_GB;
 }
 
 /** Returns how much space on the drive of the recordings the caches use, in GB. They give it back when a recording needs it. */
 export async function cachesBesideRecordingsGb(): Promise<number> {
-  const { path } = await readRecordingsSpace();
-  if (!(await areOnSameDrive(path, getMediaCacheDir()))) return 0;
+  if (!(await areBesideRecordings())) return 0;
   return (await listAll()).reduce((sum, { bytes }) => sum + bytes, 0) / BYTES_PER_GB;
 }
 
@@ -120,9 +119,14 @@ function isRecordingNear(): boolean {
 
 /** Returns true when recordings lack space on a drive that holds the caches as well. */
 async function isSpaceShort(): Promise<boolean> {
-  const { path, volumePresent, unverified, availGb } = await readRecordingsSpace();
+  const { volumePresent, unverified, availGb } = await readRecordingsSpace();
   if (!volumePresent || unverified || availGb >= config.minDiskPreflightGb) return false;
-  return areOnSameDrive(path, getMediaCacheDir());
+  return areBesideRecordings();
+}
+
+/** Returns true when the caches are on the drive of the recordings. */
+async function areBesideRecordings(): Promise<boolean> {
+  return areOnSameDrive(await getRecordingsDir(), getMediaCacheDir());
 }
 
 /** Deletes entries until a recording has enough space. Never rejects; simultaneous calls share one run. */
