@@ -285,7 +285,7 @@ export const ACCOUNT: AccountListeners = {
     { name: 'removal of the direct access key', run: forgetDirectKey },
   ],
   sessionChanged(isSignedIn, isFirstTime) {
-    // Nothing was scheduled before the first sign-in, so its alert must not stay as something that has failed.
+    // Nothing could fail before the first sign-in, so the alert that asked for it must not stay unread.
     if (isSignedIn && isFirstTime) {
       const asked = getInbox().filter(({ category }) => category === 'signInRequired');
       markInboxRead(asked.map(({ id }) => id));
@@ -306,7 +306,7 @@ export async function startAgent(): Promise<void> {
   startAnsweringPages(); // a page that loads earlier could never ask for the state
   lifecycle.onSecondLaunch(() => {
     console.log('[main] Second launch — this agent is already running');
-    // Without a tray, only this leads to the glance with its controls.
+    // Without a tray icon, opening the app again is the only way to the glance and its controls.
     if (shell().tray.isPresent()) showDetailsWindow();
     else void showGlance(null);
   });

@@ -57,7 +57,7 @@ export interface BoxFaults {
   answerDelayMs: number;
   /** How long a tuner stays busy after its viewer has left. */
   releaseMs: number;
-  /** A tuner stays busy after its viewer has left, until the box has refused a request. */
+  /** Keeps a tuner busy after its viewer has left. The tuner becomes free when the box has refused a request. */
   refusesFirst: boolean;
   /** The pages that are answered with 404, as by devices without them. */
   missingPages: string[];

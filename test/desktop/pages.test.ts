@@ -61,7 +61,7 @@ test('names who uses each tuner, and stops only the chosen recording', async () 
   await home.freeTuners();
 });
 
-test('a programme that waits for a busy tuner is the next one, and nothing says that none is scheduled', async () => {
+test('shows a programme that waits for a busy tuner as the next one, instead of saying that nothing is scheduled', async () => {
   await home.record({ title: 'News' });
   await home.record({ title: 'Film', channel_number: '2.2' });
   await home.record({ title: 'Quiz', channel_number: '5.1' });

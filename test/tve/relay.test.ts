@@ -189,7 +189,7 @@ test.each([
   ['have other PIDs', '', OTHER_PIDS],
   ['have other PIDs and the network encrypts its stream', KEY_TAG, OTHER_PIDS],
   ['have the sound where the film has its picture', '', 'mpegts_start_pid=256 -map 1 -map 0'],
-  ['and the film have longer segments in the playlist than in truth', '', OTHER_PIDS, 5],
+  ['and the film have shorter segments than the playlist says', '', OTHER_PIDS, 5],
 ])('records a film to its end when its adverts %s', async (_, key, advertPids, listedSec = 2) => {
   const folder = mkdtempSync(join(tmpdir(), 'segments-'));
   segmentFolder = folder;

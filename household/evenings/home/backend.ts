@@ -22,7 +22,7 @@ export interface Programme extends Times {
   latestMs: number;
   /** The latest end that it has had, without padding. */
   latestEndMs: number;
-  /** The end that it had at first, with padding. */
+  /** The programme's end with padding before the guide changed it. */
   firstEndMs: number;
   /**
    * The agent must hear of the last change before this time. Otherwise, it cannot record the programme like one that was never

@@ -69,7 +69,7 @@ export class Home {
   readonly interruptions: Interruption[] = [];
   /** The recordings' connections to the tuner box, also those through which nothing came. */
   readonly recorderConnections: Connection[] = [];
-  /** Those of the people who watch. */
+  /** The viewers' connections to the tuner box. */
   readonly viewerConnections: Connection[] = [];
   agent: Agent | null = null;
   /** What was shown to the household. */

@@ -198,8 +198,8 @@ export function checkConditions(home: Home, complain: Complain): void {
 }
 
 /**
- * Returns true when a recording could get a tuner at this time, and could for a while before. One that has just become free may belong
- * to another recording, which first waits for a silent backend.
+ * Returns true when a recording could have got a tuner at this time and for 45 s before. A tuner that has just become free may
+ * belong to another recording, which first waits for a silent backend.
  */
 function hadFreeTuner(home: Home, ms: number): boolean {
   return [0, 1, 2, 3].every((bursts) => busyTuners(home, ms - bursts * BURST_MS) < home.tuners);

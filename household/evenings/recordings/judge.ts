@@ -50,7 +50,7 @@ export function findFaults(home: Home, chances: ReturnType<typeof watchChances>)
 function checkMinutes(home: Home, result: Result, moments: number[], complain: Complain): void {
   const { files, byAnother } = result;
   const isIn = (ms: number) => (span: Span) => span.fromMs - LOOK_MS <= ms && ms <= span.toMs;
-  // When the guide extends a programme again and again, its recording ends all the same.
+  // When the guide extends a programme again and again, its recording stops at a limit.
   const capMs = result.programme.firstEndMs + OVERTIME_MS;
   const isPastCap = (ms: number) => files.some(({ toMs }) => capMs <= toMs && toMs < ms);
   const missed = moments.filter((ms) => !isPastCap(ms) && ![...files, ...byAnother].some(isIn(ms)));

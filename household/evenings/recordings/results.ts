@@ -106,8 +106,8 @@ function absences({ obstacles }: Home): Span[] {
 }
 
 /**
- * Returns how many tuners no recording could get, because other recordings, other programs or viewers used them. After a viewer has
- * given way, perhaps in vain, no other one has to for a while.
+ * Returns how many tuners a new recording could not get, because other recordings, other programs or viewers used them. After one
+ * viewer has given way to a recording, the others keep their tuners for a while.
  */
 export function busyTuners(home: Home, ms: number): number {
   const { obstacles, recorderConnections, viewerConnections, interruptions } = home;
@@ -151,8 +151,8 @@ export function isClockWrong({ obstacles }: Home, { earliestMs, latestMs }: Prog
 }
 
 /**
- * Returns true when a file is no recording of the programme. If the clock seems to say that the programme is over, its recording is
- * given up, but a silent drive keeps the file.
+ * Returns true when the agent has given up the recording in this file, because a wrong clock said that the programme was over. The
+ * agent could not delete the file from a silent drive.
  */
 export function isGivenUp(home: Home, programme: Programme, { fromMs, toMs }: Span): boolean {
   return isClockWrong(home, programme) && home.had(fromMs, toMs + 5 * MIN, 'silentDrive');

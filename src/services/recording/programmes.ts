@@ -358,7 +358,7 @@ function forgetUseless(): void {
     const { wish, attempts, schedule, account } = programme;
     const isUnreported = !attempts.every(isClosed) && isSignedInAs(account); // a guest may never sign in again
     if (wish === 'listed' || isUnreported) return true;
-    // It may come back with the next sign-in, or when a clock that was ahead has been set.
+    // The programme may be recorded after the next sign-in, or when a clock that was ahead has been set.
     const mayComeBack = wish === 'cancelled' && hasBegun(programme);
     if (!hasHistory(programme) && !isWanted(programme) && !mayComeBack) return false;
     return effectiveWindow(schedule).effEndMs > Date.now() - KEPT_MS;

@@ -288,7 +288,7 @@ async function takeNextStep(programme: Programme): Promise<void> {
       );
       break;
     case 'stop':
-      findByProgramme(programme)?.end(); // one that is being started ends itself, because nobody wants it
+      findByProgramme(programme)?.end(); // a recording that is still starting ends itself
       break;
     case 'extend':
       updateRecordingDeadline(id, window);

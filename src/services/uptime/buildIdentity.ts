@@ -16,7 +16,7 @@ export interface BuildInfo {
 
 export interface StalenessInput {
   startedAt: number;
-  /** Set for an AppImage, which is often opened long after it was built. A build counts as newer when it is newer than this. */
+  /** When the running AppImage was built, which can be long before its start; undefined for other installations. */
   runningBuiltAt?: number;
   runningCommit: string | null;
   installedBuiltAt: number | null;

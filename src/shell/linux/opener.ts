@@ -45,7 +45,7 @@ export function createOpener(): LinuxOpener {
 /** Returns whether a program has opened the target. Logs a failure, since callers may ignore the result. */
 async function open(target: string): Promise<boolean> {
   const { XDG_CURRENT_DESKTOP = '', XDG_SESSION_TYPE } = platformEnv;
-  // There, a browser that is already open stays behind the other windows without a token.
+  // On GNOME with Wayland, a browser that is already open only comes to the front if it gets a token.
   const isGnomeOnWayland = XDG_SESSION_TYPE === 'wayland' && XDG_CURRENT_DESKTOP.includes('GNOME');
   const token = isGnomeOnWayland ? await announceProgram() : null;
   const taken = hasDisplay() && (await handOver(target, token));

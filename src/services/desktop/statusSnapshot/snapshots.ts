@@ -29,7 +29,7 @@ export interface GlanceSnapshot {
   /** "This Mac" or "This PC". */
   computerLabel: string;
   recordingNow: { title: string; channelNumber: string; startedAtMs: number; endsAtMs: number }[];
-  /** A programme that is due but not being recorded yet counts, too, when no later one is planned. */
+  /** The next recording. When none is planned, this can be a programme that is due but still waits, such as for a tuner. */
   next: UpcomingSchedule | null;
   /** How many recordings have a timer. */
   scheduledCount: number;

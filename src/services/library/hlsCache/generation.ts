@@ -95,9 +95,9 @@ const FIT_INTO_HD = [
 
 /** In bits per second. Films in full HD hardly ever need more when they are converted. */
 const AMPLE_BITRATE = 20_000_000;
-/** With less, nobody could watch the film. Then it plays as far as there is space. */
+/** In bits per second. Nobody could watch a film with less, so it is then converted only as far as there is space. */
 const LEAST_BITRATE = 300_000;
-/** The rest is for the sound. */
+/** The picture's share of the bitrate. The rest is for the sound. */
 const VIDEO_SHARE = 0.7;
 
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
@@ -215,7 +215,7 @@ async function generate(
   console.log(`[hlsCache] generate done ${name} → ${dir}`);
 }
 
-/** Returns arguments with which the rest of a film fits on the drive; none if there is ample space. Otherwise it would stop early. */
+/** Returns arguments that limit the bitrate, so that the rest of the film fits on the drive; none if there is ample space. */
 async function limitSizeArgs({ durationSec }: SourceProbe, offsetSec: number): Promise<string[]> {
   const seconds = Math.max(1, (durationSec ?? 0) - offsetSec);
   const fittingBitrate = ((await freeCacheBytes()) * 8) / seconds;

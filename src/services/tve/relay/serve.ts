@@ -153,7 +153,7 @@ async function serveResource(
   await pipeline(isReadable ? forOneStream(entry, kind, segment, data) : data, res).catch(() => {});
 }
 
-/** Makes a segment fit to those before it: its PIDs and its clock. */
+/** Gives a segment the same PIDs and the same clock as the segments before it. */
 function forOneStream(
   entry: RelayEntry,
   kind: MediaKind,
