@@ -1,4 +1,7 @@
 /** Opens the windows of the built agent from its tray icon, with real clicks and keys. */
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
@@ -135,4 +138,12 @@ test('without a tray, a second launch opens the glance; with one, it brings the 
   host = await startTrayHost(desktop.bus);
   await open();
   await expectGlances(0); // it closes when another window gets the focus
+});
+
+test('an agent without a session bus makes way for the one that the user opens on the desktop', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'agent-'));
+  const first = await startAgent({ home }); // as cron starts it
+  const second = await startAgent({ home, env: desktop.env });
+  expect(await first.ended).toBe(0);
+  await second.stop();
 });

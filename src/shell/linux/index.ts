@@ -77,6 +77,8 @@ export function createLinuxShell(): Shell {
   }
 
   async function moveTo(address: string): Promise<void> {
+    // Started without a session bus, as by cron, this agent cannot read the stored sign-in. The new program takes its place.
+    if (session === null) return lifecycle.quit();
     const variables = new URLSearchParams(address);
     for (const name of DESKTOP_VARIABLES) {
       const value = variables.get(name);
