@@ -247,6 +247,17 @@ test.each([
   },
 );
 
+test('deletes a recording, but no other file, in a folder that was the recordings folder before', async () => {
+  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+  const news = recorded('News');
+  const diary = home.addFilm('Recordings/Diary.ts');
+  await importer.importRecording(news);
+  for (const source_path of [news.filePath, diary])
+    home.backend.libraryItems.purgeQueue.push({ id: source_path, source_path });
+  expect(await runPurgeOnce()).toMatchObject({ confirmed: 1, refused: 1 });
+  expect([news.filePath, diary].map(existsSync)).toEqual([false, true]);
+});
+
 test('a scan keeps the items of recordings that are renamed or moved while it reads the folders', async () => {
   const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
   const [kids, shows] = [await home.addFolder('TV/Kids'), await home.addFolder('TV/Shows')];
