@@ -289,6 +289,19 @@ test('recordings keep their items when the household moves them to a new drive t
   expect(items()).toEqual(before);
 });
 
+test('a recording that the household moves to a library folder becomes a film there, but not when it is copied', async () => {
+  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  await setRecordingsDir(join(home.root, 'Recordings'));
+  const films = await home.addFolder('Films');
+  const [moved, copied] = [recorded('Moved'), recorded('Copied')];
+  appendFileSync(copied.filePath, 'the rest');
+  for (const context of [moved, copied]) await importer.importRecording(context);
+  execFileSync('cp', ['-p', copied.filePath, join(films, 'Copy.ts')]);
+  renameSync(moved.filePath, join(films, 'Our favourite.ts'));
+  expect(await home.scan()).toMatchObject({ created: 2, removed: 1 });
+  expect(items().map(({ title_raw }) => title_raw)).toEqual(['Copied', 'Copy', 'Our favourite']);
+});
+
 test('recordings that a scan has found on a new drive stay in the library when that becomes the recordings folder', async () => {
   const recordings = await useRecordingsFolder();
   await importer.importRecording(recorded('Show/News'));
