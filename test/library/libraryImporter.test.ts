@@ -247,6 +247,17 @@ test.each([
   },
 );
 
+test('deletes a recording, but no other file, in a folder that was the recordings folder before', async () => {
+  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+  const news = recorded('News');
+  const diary = home.addFilm('Recordings/Diary.ts');
+  await importer.importRecording(news);
+  for (const source_path of [news.filePath, diary])
+    home.backend.libraryItems.purgeQueue.push({ id: source_path, source_path });
+  expect(await runPurgeOnce()).toMatchObject({ confirmed: 1, refused: 1 });
+  expect([news.filePath, diary].map(existsSync)).toEqual([false, true]);
+});
+
 test('a scan keeps the items of recordings that are renamed or moved while it reads the folders', async () => {
   const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
   const [kids, shows] = [await home.addFolder('TV/Kids'), await home.addFolder('TV/Shows')];
@@ -276,6 +287,19 @@ test('recordings keep their items when the household moves them to a new drive t
   await setRecordingsDir(home.root);
   expect(await home.scan()).toMatchObject({ created: 0, removed: 0 });
   expect(items()).toEqual(before);
+});
+
+test('a recording that the household moves to a library folder becomes a film there, but not when it is copied', async () => {
+  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  await setRecordingsDir(join(home.root, 'Recordings'));
+  const films = await home.addFolder('Films');
+  const [moved, copied] = [recorded('Moved'), recorded('Copied')];
+  appendFileSync(copied.filePath, 'the rest');
+  for (const context of [moved, copied]) await importer.importRecording(context);
+  execFileSync('cp', ['-p', copied.filePath, join(films, 'Copy.ts')]);
+  renameSync(moved.filePath, join(films, 'Our favourite.ts'));
+  expect(await home.scan()).toMatchObject({ created: 2, removed: 1 });
+  expect(items().map(({ title_raw }) => title_raw)).toEqual(['Copied', 'Copy', 'Our favourite']);
 });
 
 test('recordings that a scan has found on a new drive stay in the library when that becomes the recordings folder', async () => {

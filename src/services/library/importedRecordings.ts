@@ -3,13 +3,14 @@ import { basename, dirname, resolve } from 'node:path';
 import { isInside } from '../../util/isInside.js';
 import { mapInTurns } from '../../util/mapInTurns.js';
 import { asRecord, errorText, textOrNull } from '../../util/records.js';
-import { exists, realpath } from '../core/drives.js';
+import { exists, realpath, stat } from '../core/drives.js';
 import { createJournalFolder } from '../core/journal.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { sharedRecordings } from '../core/recordingsOnDisk.js';
 import { ensureFlatSymlink, flatLinkPathOf, followOldLink } from '../recording/captureFile.js';
 import { findAttempt } from '../recording/programmes.js';
 import { fileNumber, fileVersion, versionOf } from './fileVersion.js';
+import type { DiscoveredFile } from './videoProbe.js';
 
 /** The content of the file that the agent writes for one imported recording. */
 export interface ImportRecord {
@@ -131,6 +132,24 @@ export async function followMovedRecordings(sharedForMs = LIST_SHARED_FOR_MS): P
 function traitsOf(path: string, version: string): string[] {
   const [size] = version.split(' ');
   return [version, `${size} ${basename(dirname(path))}/${basename(path)}`];
+}
+
+/**
+ * Returns the paths at which the backend still lists recordings that the household has moved to a library folder, where they have
+ * become some of these films. Compares the times only by the second, because many drives store less exact times.
+ */
+export async function findRecordingsAmong(films: readonly DiscoveredFile[]): Promise<Set<string>> {
+  const secondOf = (mtimeMs: unknown) => Math.floor(Number(mtimeMs) / 1000);
+  const bySize = new Map(films.map((film) => [String(film.size_bytes), film.source_path]));
+  const found = new Set<string>();
+  for (const { source_path, real_path, file_version = '' } of loadImportedRecordings()) {
+    const [size = '', mtimeMs] = file_version.split(' ');
+    const film = bySize.get(size);
+    if (film === undefined || (await exists(real_path).catch(() => true))) continue;
+    const stats = await stat(film).catch(() => null);
+    if (secondOf(stats?.mtimeMs) === secondOf(mtimeMs)) found.add(source_path);
+  }
+  return found;
 }
 
 /**

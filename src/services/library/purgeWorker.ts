@@ -1,6 +1,6 @@
 /** Deletes files that the household has removed from its library, but only in this agent's folders. */
 import type { BigIntStats, Stats } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { getApiClient } from '../../session/api.js';
 import { failedStatus } from '../../session/http.js';
 import { isInside } from '../../util/isInside.js';
@@ -82,8 +82,7 @@ export async function runPurgeOnce(): Promise<PurgeCounts> {
 
   const agentId = await resolveAgentId();
   const installId = getAgentId();
-  const recordings = { id: 'recordings', agent_id: '', path: resolveRecordingsDir(), enabled: true };
-  const folders = [recordings, ...getCachedLibraryFolders()];
+  const folders = [folderAt(resolveRecordingsDir()), ...getCachedLibraryFolders()];
   const confirmed: QueuedItem['id'][] = [];
   const findNames = createNameFinder();
   for (const item of queue) {
@@ -173,7 +172,9 @@ async function purge(
     forgetImportedRecording(path);
     return 'confirmed';
   }
-  const target = await assertPathUnderFolders(file, folders);
+  // A recording of this agent can also be in an earlier recordings folder, for example on a disk that has become too small.
+  const earlier = recordsOf(path).map(({ source_path }) => folderAt(dirname(source_path)));
+  const target = await assertPathUnderFolders(file, [...folders, ...earlier]);
   if (target === null) {
     console.warn(
       `[purgeWorker] REFUSED purge of ${path} — outside recordings dir and enabled library folders; leaving row queued`,
@@ -192,6 +193,11 @@ async function purge(
   const links = siblings.length > 0 ? ` (+${siblings.length} flat link(s): ${siblings.join(', ')})` : '';
   console.log(`[purgeWorker] deleted ${target}${links}`);
   return 'confirmed';
+}
+
+/** Returns a folder of recordings in the form of a library folder. */
+function folderAt(path: string): LibraryFolder {
+  return { id: 'recordings', agent_id: '', path, enabled: true };
 }
 
 /** Returns false if the library folder of a file is missing or empty. */
