@@ -35,6 +35,7 @@ import {
   makeFilm,
   readFilm,
   readStarts,
+  saturationOf,
   shapesOf,
   soundSecondsOf,
   surroundThenStereo,
@@ -258,6 +259,17 @@ test('converts H.264 video that players cannot show from a copy', async () => {
     const profile = readFileSync(join(cached.cacheDir, 'profile.json'), 'utf8');
     expect([source, profile]).toEqual([source, expect.stringContaining('{"video":"transcode"')]);
   }
+});
+
+test('an HDR film keeps its colours for players that do not know HDR', async () => {
+  const [normal, hdr] = await Promise.all(
+    (['hevc', 'hdr'] as const).map(async (video) => {
+      const cached = await play(video, await makeFilm(join(films, `${video}.mkv`), { video, seconds: 2 }));
+      await whole(cached);
+      return saturationOf(join(cached.cacheDir, 'seg_00000.ts'));
+    }),
+  );
+  expect(Number(hdr) / Number(normal)).toBeGreaterThan(0.5);
 });
 
 test('plays the video of a film whose cover picture comes first', async () => {

@@ -1,9 +1,11 @@
 /** Converts videos with ffmpeg for the HLS cache and the download cache. */
 import { once } from 'node:events';
-import { REPEAT_PICTURES, startMediaProcess } from '../media/mediaProcess.js';
+import type { MediaResult } from '../media/mediaProcess.js';
+import { REPEAT_PICTURES, runMediaProcess, startMediaProcess } from '../media/mediaProcess.js';
 import { identityOf } from '../recording/captureFile.js';
 import { isCacheDriveFull } from './cacheSpace.js';
 import { fileVersion } from './fileVersion.js';
+import type { MediaStream } from './mediaProbe.js';
 
 export interface Conversion {
   source: string;
@@ -33,6 +35,8 @@ const MAX_EARLY_FRAMES = 10_000;
 const READ_FAILURE = /(?:Input\/output error|Host is down|timed out)$/;
 /** ffmpeg can report success after these messages, too. */
 const WRITE_FAILURE = /(?:No space left on device|Disk quota exceeded)$/;
+
+let zscaleHelp: Promise<MediaResult> | null = null;
 
 /**
  * Rejects when ffmpeg fails, when it is stopped, or when it has not read the whole source. Also stops it and rejects when
@@ -96,12 +100,31 @@ async function runConversion(conversion: Conversion): Promise<void> {
  * Returns arguments for H.264 that every player decodes. The encoder needs a `scale` to an even width and height. Each frame
  * reaches the encoder exactly once, because a repeated frame would repeat the letters of its closed captions, too.
  */
-export function encodeVideoArgs(sourceCodec: string | null, scale: string, crf: number): string[] {
+export async function encodeVideoArgs(
+  video: MediaStream | undefined,
+  scale: string,
+  crf: number,
+): Promise<string[]> {
   // With 24 pictures a second where 30 are announced, as in films on television, `bwdif` of ffmpeg 6.1 and later loses captions.
-  const pictures = sourceCodec === 'mpeg2video' ? `${REPEAT_PICTURES},` : '';
+  const pictures = video?.codec === 'mpeg2video' ? [REPEAT_PICTURES] : [];
+  const deinterlace = 'bwdif=mode=send_frame:deint=interlaced';
+  const filters = [...pictures, deinterlace, scale, ...(await hdrFilters(video?.transfer))];
   return [
-    ...['-vf', `${pictures}bwdif=mode=send_frame:deint=interlaced,${scale}`, '-pix_fmt', 'yuv420p'],
+    ...['-vf', filters.join(), '-pix_fmt', 'yuv420p'],
     ...['-fps_mode', 'passthrough'],
     ...['-c:v', 'libx264', '-preset', 'veryfast', '-crf', String(crf), '-profile:v', 'high', '-level', '4.1'],
   ];
+}
+
+/**
+ * Returns filters for the colours of an HDR film, which would look grey in players that do not know HDR in H.264; none for other
+ * films. The curve of HLG was made to look right on normal screens, too, so it only has to be announced as the usual one.
+ */
+async function hdrFilters(transfer: string | null = null): Promise<string[]> {
+  if (transfer !== 'smpte2084' && transfer !== 'arib-std-b67') return [];
+  // Some builds of ffmpeg lack this filter.
+  zscaleHelp ??= runMediaProcess('ffmpeg', ['-hide_banner', '-h', 'filter=zscale']);
+  if (!(await zscaleHelp).output.includes('transferin')) return [];
+  const input = `tin=${transfer}:pin=bt2020:min=bt2020nc:rin=tv`;
+  return [`zscale=${input}:t=arib-std-b67:p=bt709:m=bt709:r=tv`, 'setparams=color_trc=bt709'];
 }

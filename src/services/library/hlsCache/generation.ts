@@ -18,14 +18,15 @@ import {
 } from '../../media/audioArgs.js';
 import { freeCacheBytes, makeRoomFor } from '../cacheSpace.js';
 import { convertVideo, DriveFullError, encodeVideoArgs, SourceEndedError } from '../conversion.js';
+import type { MediaStream } from '../mediaProbe.js';
 import {
   canSoundHaveGaps,
-  codecOf,
   copyableVideoOf,
   probeMedia,
   soundStartOf,
   soundTracksOf,
   startsAtAllKeyframes,
+  videoOf,
 } from '../mediaProbe.js';
 import type { GenerationJob, Rendition } from './renditions.js';
 import {
@@ -50,8 +51,8 @@ export interface GenerationSource {
 /** The facts of a source that decide how it is converted. */
 export interface SourceProbe {
   durationSec: number | null;
-  videoCodec: string | null;
-  /** The same codec, or null if the video must be converted for every player. */
+  video: MediaStream | undefined;
+  /** The codec of the video, or null if the video must be converted for every player. */
   copyableVideo: string | null;
   audioCodecs: string[];
   /** False if the audio must be converted for every player. */
@@ -185,7 +186,7 @@ async function generate(
   await writeFile(join(dir, PROFILE_FILENAME), JSON.stringify(profileOf(source, copy)));
 
   const name = `${kind}:${cacheId}`;
-  const codecs = `video=${source.videoCodec} audio=${source.audioCodecs.join(',')}`;
+  const codecs = `video=${source.video?.codec} audio=${source.audioCodecs.join(',')}`;
   const seconds = Math.floor(offsetSec);
   // A copied stream starts at the keyframe before the offset. Without this, a converted one would start seconds later.
   const seekArgs = copy.video === copy.audio ? [] : ['-noaccurate_seek'];
@@ -198,7 +199,7 @@ async function generate(
       ...(seconds > 0 ? [...seekArgs, '-ss', String(seconds)] : []),
     ],
     outputArgs: [
-      ...[...source.audioMap, ...buildCodecArgs(copy, source)],
+      ...[...source.audioMap, ...(await buildCodecArgs(copy, source))],
       ...(copy.video ? [] : await limitSizeArgs(source, offsetSec)),
       ...['-f', 'hls', '-hls_time', String(SEGMENT_SEC), '-hls_segment_type', 'mpegts'],
       ...['-hls_playlist_type', 'event', '-hls_flags', 'independent_segments'],
@@ -251,7 +252,7 @@ async function probeSource(path: string, offsetSec: number, signal: AbortSignal)
   const canSeek = copyableVideo !== 'h264' || (await startsAtAllKeyframes(path, signal));
   return {
     durationSec: facts.durationSec,
-    videoCodec: codecOf(facts, 'video'),
+    video: videoOf(facts),
     copyableVideo: canSeek ? copyableVideo : null,
     audioCodecs: audio.map(({ codec }) => codec),
     isAudioCopyable:
@@ -268,21 +269,21 @@ async function probeSource(path: string, offsetSec: number, signal: AbortSignal)
 }
 
 /** Returns what players show about a rendition. */
-function profileOf({ videoCodec, audioCodecs }: SourceProbe, copy: CopyDecision) {
+function profileOf({ video, audioCodecs }: SourceProbe, copy: CopyDecision) {
   const how = (isCopied: boolean) => (isCopied ? 'copy' : 'transcode');
   return {
     video: how(copy.video),
     audio: how(copy.audio),
-    source: { video: videoCodec, audio: audioCodecs },
+    source: { video: video?.codec ?? null, audio: audioCodecs },
   };
 }
 
-function buildCodecArgs(copy: CopyDecision, source: SourceProbe): string[] {
-  const { videoCodec, audioChannels, isAudioLate } = source;
+async function buildCodecArgs(copy: CopyDecision, source: SourceProbe): Promise<string[]> {
+  const { audioChannels, isAudioLate } = source;
   const video = copy.video
-    ? ['-c:v', 'copy', ...skipDamageArgs(videoCodec)]
+    ? ['-c:v', 'copy', ...skipDamageArgs(source.video?.codec)]
     : [
-        ...encodeVideoArgs(videoCodec, FIT_INTO_HD, 21),
+        ...(await encodeVideoArgs(source.video, FIT_INTO_HD, 21)),
         // Players can start at every segment, and see there when a recording changes between 4:3 and 16:9.
         ...['-x264-params', 'repeat-headers=1', '-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
       ];
@@ -294,7 +295,7 @@ function buildCodecArgs(copy: CopyDecision, source: SourceProbe): string[] {
 }
 
 /** Returns arguments with which a copy leaves out damaged pictures. Without them, ffmpeg ends at the first one. */
-function skipDamageArgs(videoCodec: string | null): string[] {
+function skipDamageArgs(videoCodec: string | null | undefined): string[] {
   return videoCodec === 'h264' || videoCodec === 'hevc' ? ['-bsf:v', `${videoCodec}_mp4toannexb`] : [];
 }
 

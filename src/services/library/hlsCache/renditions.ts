@@ -35,7 +35,7 @@ export interface RequestTimes {
   lastMs: number;
 }
 
-export const CACHE_FORMAT_VERSION = '7';
+export const CACHE_FORMAT_VERSION = '8';
 export const VERSION_FILE = 'format-version';
 export const PLAYLIST_FILENAME = 'playlist.m3u8';
 export const PROFILE_FILENAME = 'profile.json';
