@@ -200,24 +200,27 @@ test('a scan right after a recording was renamed keeps its item, although the re
   expect(items()).toEqual(before);
 });
 
-test('a recording that was moved to a new drive, which rounds its time, still plays, but is not deleted, because it may be a copy', async () => {
-  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
-  const { findRecording } = await import('../../src/services/library/importedRecordings.js');
-  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-  const news = recorded('Show/News', { recordingId: 'r-1' });
-  await importer.importRecording(news);
-  const newPath = join(home.root, 'New drive', 'Show', 'News.ts');
-  mkdirSync(dirname(newPath), { recursive: true });
-  copyFileSync(news.filePath, newPath);
-  utimesSync(newPath, 1_800_000_000, 1_800_000_000);
-  rmSync(news.filePath);
+test.each(['moved', 'copied'])(
+  'a recording that was %s to the recordings folder on a new drive, which rounds its time, is deleted there',
+  async (how) => {
+    const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+    const { findRecording } = await import('../../src/services/library/importedRecordings.js');
+    const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+    const news = recorded('Show/News', { recordingId: 'r-1' });
+    await importer.importRecording(news);
+    const newPath = join(home.root, 'New drive', 'Show', 'News.ts');
+    mkdirSync(dirname(newPath), { recursive: true });
+    copyFileSync(news.filePath, newPath);
+    utimesSync(newPath, 1_800_000_000, 1_800_000_000);
+    if (how === 'moved') rmSync(news.filePath);
 
-  await setRecordingsDir(join(home.root, 'New drive'));
-  expect(await findRecording('r-1')).toBe(newPath);
-  home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
-  expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
-  expect(existsSync(newPath)).toBe(true);
-});
+    await setRecordingsDir(join(home.root, 'New drive'));
+    expect(await findRecording('r-1')).toBe(how === 'moved' ? newPath : news.filePath);
+    home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
+    expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
+    expect([news.filePath, newPath].map(existsSync)).toEqual([how === 'copied', false]);
+  },
+);
 
 test.each([
   ['the recording', false],

@@ -145,14 +145,18 @@ async function purge(
   findNames: FindNames,
   inLibraryMs: number,
 ): Promise<Verdict> {
-  if (!(await isDriveThere(path))) return 'skipped'; // the file may still exist, so the entry stays in the queue
   if (!(await readImportedRecordings())) return 'skipped'; // the recording could not be forgotten
+  const records = recordsOf(path);
+  /** Where the file was last found. */
+  const place = records.at(-1)?.real_path ?? path;
+  if (!(await isDriveThere(place))) return 'skipped'; // the file may still exist, so the entry stays in the queue
   // Without the file, the picture would stop. A later pass deletes it.
-  const ids = [String(id), ...recordsOf(path).map((record) => record.recording_id)];
-  if (ids.some(isBeingWatched)) return 'skipped';
+  if ([String(id), ...records.map((record) => record.recording_id)].some(isBeingWatched)) return 'skipped';
+  const moved = await findMovedRecording(path);
+  const file = moved ?? path;
   let stats: Stats | null;
   try {
-    stats = await ifThere(lstat(path));
+    stats = await ifThere(lstat(file));
   } catch (error) {
     console.warn(`[purgeWorker] lstat failed for ${path}`, error);
     return 'failed';
@@ -161,19 +165,18 @@ async function purge(
     console.warn(`[purgeWorker] REFUSED purge of ${path} — is a directory; leaving row queued`);
     return 'refused';
   }
-  if (stats !== null && stats.ctimeMs > inLibraryMs) {
+  if (stats !== null && moved === null && stats.ctimeMs > inLibraryMs) {
     console.log(`[purgeWorker] kept ${path} — it has been replaced since the item was removed`);
     return 'confirmed';
   }
-  const file = stats === null ? await findMovedRecording(path) : path;
-  if (file === null) {
+  if (stats === null) {
     // A drive can be mounted anywhere, such as a network share in the user's home. The file may still be on it.
-    if (!(await hasFolderContent(path, folders))) return 'skipped';
+    if (!(await hasFolderContent(place, folders))) return 'skipped';
     forgetImportedRecording(path);
     return 'confirmed';
   }
   // A recording of this agent can also be in an earlier recordings folder, for example on a disk that has become too small.
-  const earlier = recordsOf(path).map(({ source_path }) => folderAt(dirname(source_path)));
+  const earlier = records.map(({ source_path }) => folderAt(dirname(source_path)));
   const target = await assertPathUnderFolders(file, [...folders, ...earlier]);
   if (target === null) {
     console.warn(
