@@ -76,12 +76,12 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
  * was moved together with the whole recordings folder, is certain to be the recording. Others may be copies that the household keeps.
  */
 export async function findMovedRecording(path: string): Promise<string | null> {
-  const [folder, oldPlace] = await Promise.all(
-    [resolveRecordingsDir(), path].map((place) => realpath(place).catch(() => null)),
-  );
-  if (folder && !isInside(folder, path)) await followMovedRecordings(); // the recordings folder has been changed
+  const folder = await realpath(resolveRecordingsDir()).catch(() => null);
+  if (folder === null || recordsOf(path).length === 0) return null;
+  if (!isInside(folder, path)) await followMovedRecordings(); // the recordings folder has been changed
   const moved = await assertOwnRecording(path);
-  if (!folder || moved === null || moved === oldPlace || !isInside(folder, moved)) return null;
+  const oldPlace = await realpath(path).catch(() => null);
+  if (moved === null || moved === oldPlace || !isInside(folder, moved)) return null;
   const [version, number] = await Promise.all([fileVersion(moved), fileNumber(moved)]);
   const isMovedWithFolder = path.endsWith(sep + relative(folder, moved));
   const isSame = recordsOf(path).some(
