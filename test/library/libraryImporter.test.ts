@@ -3,6 +3,7 @@ import {
   appendFileSync,
   copyFileSync,
   existsSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   realpathSync,
@@ -252,13 +253,15 @@ test.each([
 
 test('deletes a recording, but no other file, in a folder that was the recordings folder before', async () => {
   const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-  const news = recorded('News');
-  const diary = home.addFilm('Recordings/Diary.ts');
+  const news = recorded('Show/News', { recordingId: 'r-1' });
+  const diary = home.addFilm('Recordings/Show/Diary.ts');
+  const secondName = join(home.root, 'Recordings', 'r-1.ts');
+  linkSync(news.filePath, secondName); // as on Windows
   await importer.importRecording(news);
   for (const source_path of [news.filePath, diary])
     home.backend.libraryItems.purgeQueue.push({ id: source_path, source_path });
   expect(await runPurgeOnce()).toMatchObject({ confirmed: 1, refused: 1 });
-  expect([news.filePath, diary].map(existsSync)).toEqual([false, true]);
+  expect([news.filePath, secondName, diary].map(existsSync)).toEqual([false, false, true]);
 });
 
 test('a scan keeps the items of recordings that are renamed or moved while it reads the folders', async () => {

@@ -13,6 +13,7 @@ import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
 import { noteRecordingFile } from '../core/recordingsOnDisk.js';
 import { getAgentId } from '../core/userConfig.js';
+import { flatLinkPathOf } from '../recording/captureFile.js';
 import { isBeingWatched } from './hlsCache.js';
 import {
   findMovedRecording,
@@ -184,7 +185,10 @@ async function purge(
     );
     return 'refused';
   }
-  const siblings = await unlinkFlatSiblings(target, findNames);
+  const oldNames = records.map((record) =>
+    flatLinkPathOf(dirname(dirname(record.source_path)), record.recording_id),
+  );
+  const siblings = await unlinkFlatSiblings(target, findNames, oldNames);
   try {
     await ifThere(unlink(target));
   } catch (error) {
@@ -238,14 +242,18 @@ function createNameFinder(): FindNames {
 
 /**
  * Deletes the other names of a recording, `<recordingId>.ts` in the recordings folder, and returns them. On
- * Windows these are hard links, which would keep the disk space in use.
+ * Windows these are hard links, which would keep the disk space in use. `oldNames` are those in an earlier recordings folder.
  */
-async function unlinkFlatSiblings(target: string, findNames: FindNames): Promise<string[]> {
+async function unlinkFlatSiblings(
+  target: string,
+  findNames: FindNames,
+  oldNames: readonly (string | null)[],
+): Promise<string[]> {
   const stats = await lstat(target, { bigint: true }).catch(() => null);
   if (stats === null) return [];
   const removed: string[] = [];
-  for (const path of await findNames(stats))
-    if (path !== target && (await unlinkSibling(path, target, stats))) removed.push(basename(path));
+  for (const path of new Set([...(await findNames(stats)), ...oldNames]))
+    if (path && path !== target && (await unlinkSibling(path, target, stats))) removed.push(basename(path));
   return removed;
 }
 
