@@ -3,6 +3,7 @@ import {
   appendFileSync,
   copyFileSync,
   existsSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   realpathSync,
@@ -200,24 +201,27 @@ test('a scan right after a recording was renamed keeps its item, although the re
   expect(items()).toEqual(before);
 });
 
-test('a recording that was moved to a new drive, which rounds its time, still plays, but is not deleted, because it may be a copy', async () => {
-  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
-  const { findRecording } = await import('../../src/services/library/importedRecordings.js');
-  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-  const news = recorded('Show/News', { recordingId: 'r-1' });
-  await importer.importRecording(news);
-  const newPath = join(home.root, 'New drive', 'Show', 'News.ts');
-  mkdirSync(dirname(newPath), { recursive: true });
-  copyFileSync(news.filePath, newPath);
-  utimesSync(newPath, 1_800_000_000, 1_800_000_000);
-  rmSync(news.filePath);
+test.each(['moved', 'copied'])(
+  'a recording that was %s to the recordings folder on a new drive, which rounds its time, is deleted there',
+  async (how) => {
+    const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+    const { findRecording } = await import('../../src/services/library/importedRecordings.js');
+    const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+    const news = recorded('Show/News', { recordingId: 'r-1' });
+    await importer.importRecording(news);
+    const newPath = join(home.root, 'New drive', 'Show', 'News.ts');
+    mkdirSync(dirname(newPath), { recursive: true });
+    copyFileSync(news.filePath, newPath);
+    utimesSync(newPath, 1_800_000_000, 1_800_000_000);
+    if (how === 'moved') rmSync(news.filePath);
 
-  await setRecordingsDir(join(home.root, 'New drive'));
-  expect(await findRecording('r-1')).toBe(newPath);
-  home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
-  expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
-  expect(existsSync(newPath)).toBe(true);
-});
+    await setRecordingsDir(join(home.root, 'New drive'));
+    expect(await findRecording('r-1')).toBe(how === 'moved' ? newPath : news.filePath);
+    home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
+    expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
+    expect([news.filePath, newPath].map(existsSync)).toEqual([how === 'copied', false]);
+  },
+);
 
 test.each([
   ['the recording', false],
@@ -249,13 +253,15 @@ test.each([
 
 test('deletes a recording, but no other file, in a folder that was the recordings folder before', async () => {
   const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-  const news = recorded('News');
-  const diary = home.addFilm('Recordings/Diary.ts');
+  const news = recorded('Show/News', { recordingId: 'r-1' });
+  const diary = home.addFilm('Recordings/Show/Diary.ts');
+  const secondName = join(home.root, 'Recordings', 'r-1.ts');
+  linkSync(news.filePath, secondName); // as on Windows
   await importer.importRecording(news);
   for (const source_path of [news.filePath, diary])
     home.backend.libraryItems.purgeQueue.push({ id: source_path, source_path });
   expect(await runPurgeOnce()).toMatchObject({ confirmed: 1, refused: 1 });
-  expect([news.filePath, diary].map(existsSync)).toEqual([false, true]);
+  expect([news.filePath, secondName, diary].map(existsSync)).toEqual([false, false, true]);
 });
 
 test('a scan keeps the items of recordings that are renamed or moved while it reads the folders', async () => {

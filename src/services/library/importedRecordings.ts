@@ -1,5 +1,5 @@
 /** Stores which recordings of this agent were imported into the library. Their files may always be served. */
-import { basename, dirname, resolve } from 'node:path';
+import { basename, dirname, relative, resolve, sep } from 'node:path';
 import { isInside } from '../../util/isInside.js';
 import { mapInTurns } from '../../util/mapInTurns.js';
 import { asRecord, errorText, textOrNull } from '../../util/records.js';
@@ -72,19 +72,23 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
 }
 
 /**
- * Returns where the household has moved the recording that the backend knows by this path, or null. Only a file that was renamed
- * within the recordings folder counts. On another drive, nothing tells the recording from a copy that the household keeps.
+ * Returns where the household has moved the recording that the backend knows by this path, or null. Only a renamed file, and one that
+ * was moved together with the whole recordings folder, is certain to be the recording. Others may be copies that the household keeps.
  */
 export async function findMovedRecording(path: string): Promise<string | null> {
   const folder = await realpath(resolveRecordingsDir()).catch(() => null);
-  if (folder === null || !isInside(folder, path)) return null;
+  if (folder === null || recordsOf(path).length === 0) return null;
+  if (!isInside(folder, path)) await followMovedRecordings(); // the recordings folder has been changed
   const moved = await assertOwnRecording(path);
-  if (moved === null) return null;
+  const oldPlace = await realpath(path).catch(() => null);
+  if (moved === null || moved === oldPlace || !isInside(folder, moved)) return null;
   const [version, number] = await Promise.all([fileVersion(moved), fileNumber(moved)]);
+  const isMovedWithFolder = path.endsWith(sep + relative(folder, moved));
   const isSame = recordsOf(path).some(
-    ({ file_version, file_number }) => file_version === version && file_number === number,
+    ({ file_version, file_number }) =>
+      file_version === version && (isMovedWithFolder || (number !== null && file_number === number)),
   );
-  return number !== null && isSame ? moved : null;
+  return isSame ? moved : null;
 }
 
 /**
