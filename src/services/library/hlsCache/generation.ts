@@ -101,6 +101,9 @@ const LEAST_BITRATE = 300_000;
 /** The picture's share of the bitrate. The rest is for the sound. */
 const VIDEO_SHARE = 0.7;
 
+/** Before the loudness is levelled, which takes most of the time of a conversion, and three times as long for surround sound. */
+const MIX_DOWN = 'aformat=channel_layouts=mono|stereo';
+
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
 const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
 
@@ -287,10 +290,14 @@ async function buildCodecArgs(copy: CopyDecision, source: SourceProbe): Promise<
         // Players can start at every segment, and see there when a recording changes between 4:3 and 16:9.
         ...['-x264-params', 'repeat-headers=1', '-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
       ];
-  const filter = `${FILL_LOST_SOUND}${isAudioLate ? ':first_pts=0' : ''},${withAacLayout(LOUDNORM_FILTER)}`;
+  const filters = [
+    `${FILL_LOST_SOUND}${isAudioLate ? ':first_pts=0' : ''}`,
+    ...(surroundAudioEnabled() ? [] : [MIX_DOWN]),
+    withAacLayout(LOUDNORM_FILTER),
+  ];
   const audio = copy.audio
     ? ['-c:a', 'copy']
-    : ['-af', filter, ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' })];
+    : ['-af', filters.join(), ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' })];
   return [...video, ...audio];
 }
 
