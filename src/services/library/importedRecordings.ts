@@ -77,14 +77,16 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
  */
 export async function findMovedRecording(path: string): Promise<string | null> {
   const folder = await realpath(resolveRecordingsDir()).catch(() => null);
-  if (folder === null || recordsOf(path).length === 0) return null;
+  const known = recordsOf(path);
+  if (folder === null || known.length === 0) return null;
   if (!isInside(folder, path)) await followMovedRecordings(); // the recordings folder has been changed
-  const moved = await assertOwnRecording(path);
   const oldPlace = await realpath(path).catch(() => null);
+  if (known.every(({ real_path }) => real_path === oldPlace)) return null;
+  const moved = await assertOwnRecording(path);
   if (moved === null || moved === oldPlace || !isInside(folder, moved)) return null;
   const [version, number] = await Promise.all([fileVersion(moved), fileNumber(moved)]);
   const isMovedWithFolder = path.endsWith(sep + relative(folder, moved));
-  const isSame = recordsOf(path).some(
+  const isSame = known.some(
     ({ file_version, file_number }) =>
       file_version === version && (isMovedWithFolder || (number !== null && file_number === number)),
   );
