@@ -148,6 +148,18 @@ test('opening many films leaves three conversions running, and those that were w
   for (const cached of [watched, ...others.slice(2)]) process.kill(converterOf(cached), 'SIGKILL');
 });
 
+test('a conversion without viewers is halted while another film is watched, until a viewer returns', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const left = await play('left', longFilm);
+  const isHalted = () => / T /.test(readFileSync(`/proc/${converterOf(left)}/stat`, 'utf8'));
+  vi.setSystemTime(Date.now() + 90_000);
+  const watched = await play('other', longFilm);
+  await vi.waitFor(() => expect(isHalted()).toBe(true), 5000);
+  await play('left', longFilm);
+  await vi.waitFor(() => expect(isHalted()).toBe(false), 5000);
+  for (const cached of [left, watched]) process.kill(converterOf(cached), 'SIGKILL');
+});
+
 test.each([
   ['h264', 'ac3'],
   ['mpeg2', 'aac'],

@@ -37,6 +37,7 @@ import {
   isAbandoned,
   PLAYLIST_FILENAME,
   PROFILE_FILENAME,
+  shouldWait,
   VERSION_FILE,
 } from './renditions.js';
 
@@ -178,10 +179,11 @@ async function prepareFolder({ dir }: Rendition): Promise<void> {
 }
 
 async function generate(
-  { kind, cacheId, dir }: Rendition,
+  rendition: Rendition,
   { path, version, caps, offsetSec }: GenerationSource,
   signal: AbortSignal,
 ): Promise<void> {
+  const { kind, cacheId, dir } = rendition;
   const source = await probeSource(path, offsetSec, signal);
   const copy = directDecisions(source, caps);
   // A copy of a large film would fill the drive within a minute, and end. Most films become smaller when they are converted.
@@ -209,6 +211,7 @@ async function generate(
       ...['-hls_segment_filename', join(dir, 'seg_%05d.ts'), join(dir, PLAYLIST_FILENAME)],
     ],
     signal,
+    shouldWait: () => shouldWait(rendition),
     logTag: `[hlsCache] generate start ${name} (${codecs})`,
     onErrorLine: (line) => console.error(`[hlsCache:${name}] ${line}`),
   });
