@@ -29,6 +29,7 @@ import {
   canChangeShape,
   captionsOf,
   delaySound,
+  joinTracks,
   lengthenFilm,
   loseReception,
   makeCaptionedFilm,
@@ -187,6 +188,14 @@ test.each([
     expect(await soundSecondsOf(join(cached.cacheDir, 'seg_00000.ts'))).toBeGreaterThan(3);
   },
 );
+
+test('every segment has sound, also when the sound of the film ends before the picture', async () => {
+  const short = await makeFilm(join(films, 'song.mp4'), { seconds: 5 });
+  const cached = await play('short-sound', await joinTracks(film, short, join(films, 'short sound.mkv')));
+  await whole(cached);
+  expect(await soundSecondsOf(cached.playlistPath)).toBeCloseTo(20, 0);
+  expect(await soundSecondsOf(join(cached.cacheDir, 'seg_00001.ts'))).toBeGreaterThan(3);
+});
 
 test('reuses a finished conversion until its source file is replaced, whatever the modification times are', async () => {
   const source = await makeFilm(join(films, 'replaced.mp4'));

@@ -62,6 +62,8 @@ export interface SourceProbe {
   audioChannels: number | null;
   /** True if the sound starts so late that the first segment could be without any. */
   isAudioLate: boolean;
+  /** True if the sound ends so early that segments would be without any. Browsers stop there, so silence is added. */
+  isAudioShort: boolean;
   /** ffmpeg's arguments that select the audio streams. */
   audioMap: string[];
 }
@@ -197,14 +199,16 @@ async function generate(
   const seekArgs = copy.video === copy.audio ? [] : ['-noaccurate_seek'];
   const isStereoFromAc3 =
     !copy.audio && !surroundAudioEnabled() && source.audioCodecs.some((codec) => /^e?ac3$/.test(codec));
+  const inputArgs = [
+    ...(isStereoFromAc3 ? await stereoDecodingArgs() : []),
+    ...(seconds > 0 ? [...seekArgs, '-ss', String(seconds)] : []),
+  ];
   await convertVideo({
     source: path,
-    inputArgs: [
-      ...(isStereoFromAc3 ? await stereoDecodingArgs() : []),
-      ...(seconds > 0 ? [...seekArgs, '-ss', String(seconds)] : []),
-    ],
+    // While ffmpeg reads picture and sound together, it only notices at the end of the film that the sound has ended.
+    inputArgs: source.isAudioShort ? [...inputArgs, '-i', path, ...inputArgs] : inputArgs,
     outputArgs: [
-      ...[...source.audioMap, ...(await buildCodecArgs(copy, source))],
+      ...[...source.audioMap, ...(await buildCodecArgs(copy, source, offsetSec))],
       ...(copy.video ? [] : await limitSizeArgs(source, offsetSec)),
       ...['-f', 'hls', '-hls_time', String(SEGMENT_SEC), '-hls_segment_type', 'mpegts'],
       ...['-hls_playlist_type', 'event', '-hls_flags', 'independent_segments'],
@@ -253,6 +257,8 @@ async function probeSource(path: string, offsetSec: number, signal: AbortSignal)
   const [first] = audio;
   const soundStartSec = first ? await soundStartOf(path, first, signal) : null;
   const isAudioLate = soundStartSec !== null && soundStartSec - offsetSec > LATE_SOUND_SEC;
+  const isAudioShort =
+    !canSoundHaveGaps(facts) && (facts.durationSec ?? 0) - (first?.endSec ?? Infinity) > SEGMENT_SEC;
   const isRotated = facts.streams.some((stream) => stream.isRotated); // HLS segments cannot tell players to turn it
   const copyableVideo = isRotated ? null : copyableVideoOf(facts);
   const canSeek = copyableVideo !== 'h264' || (await startsAtAllKeyframes(path, signal));
@@ -264,13 +270,15 @@ async function probeSource(path: string, offsetSec: number, signal: AbortSignal)
     isAudioCopyable:
       first !== undefined &&
       !isAudioLate &&
+      !isAudioShort &&
       audio.every(
         ({ codec, channelLayout }) =>
           codec !== 'aac' || (!canSoundHaveGaps(facts) && canJoinAac(channelLayout)),
       ),
     audioChannels: first?.channels || null,
     isAudioLate,
-    audioMap: audio.flatMap(({ index }) => ['-map', `0:a:${index}`]),
+    isAudioShort,
+    audioMap: audio.flatMap(({ index }) => ['-map', `${isAudioShort ? 1 : 0}:a:${index}`]),
   };
 }
 
@@ -284,8 +292,8 @@ function profileOf({ video, audioCodecs }: SourceProbe, copy: CopyDecision) {
   };
 }
 
-async function buildCodecArgs(copy: CopyDecision, source: SourceProbe): Promise<string[]> {
-  const { audioChannels, isAudioLate } = source;
+async function buildCodecArgs(copy: CopyDecision, source: SourceProbe, offsetSec: number): Promise<string[]> {
+  const { durationSec, audioChannels, isAudioLate, isAudioShort } = source;
   const video = copy.video
     ? ['-c:v', 'copy', ...skipDamageArgs(source.video?.codec)]
     : [
@@ -297,6 +305,7 @@ async function buildCodecArgs(copy: CopyDecision, source: SourceProbe): Promise<
     `${FILL_LOST_SOUND}${isAudioLate ? ':first_pts=0' : ''}`,
     ...(surroundAudioEnabled() ? [] : [MIX_DOWN]),
     withAacLayout(LOUDNORM_FILTER),
+    ...(isAudioShort ? [`apad=whole_dur=${Number(durationSec) - offsetSec}`] : []),
   ];
   const audio = copy.audio
     ? ['-c:a', 'copy']
