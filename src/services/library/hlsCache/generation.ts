@@ -257,14 +257,15 @@ async function probeSource(path: string, offsetSec: number, signal: AbortSignal)
   const [first] = audio;
   const soundStartSec = first ? await soundStartOf(path, first, signal) : null;
   const isAudioLate = soundStartSec !== null && soundStartSec - offsetSec > LATE_SOUND_SEC;
+  const video = videoOf(facts);
   const isAudioShort =
-    !canSoundHaveGaps(facts) && (facts.durationSec ?? 0) - (first?.endSec ?? Infinity) > SEGMENT_SEC;
+    !canSoundHaveGaps(facts) && (video?.endSec ?? 0) - (first?.endSec ?? Infinity) > SEGMENT_SEC;
   const isRotated = facts.streams.some((stream) => stream.isRotated); // HLS segments cannot tell players to turn it
   const copyableVideo = isRotated ? null : copyableVideoOf(facts);
   const canSeek = copyableVideo !== 'h264' || (await startsAtAllKeyframes(path, signal));
   return {
     durationSec: facts.durationSec,
-    video: videoOf(facts),
+    video,
     copyableVideo: canSeek ? copyableVideo : null,
     audioCodecs: audio.map(({ codec }) => codec),
     isAudioCopyable:
@@ -293,7 +294,7 @@ function profileOf({ video, audioCodecs }: SourceProbe, copy: CopyDecision) {
 }
 
 async function buildCodecArgs(copy: CopyDecision, source: SourceProbe, offsetSec: number): Promise<string[]> {
-  const { durationSec, audioChannels, isAudioLate, isAudioShort } = source;
+  const { audioChannels, isAudioLate, isAudioShort } = source;
   const video = copy.video
     ? ['-c:v', 'copy', ...skipDamageArgs(source.video?.codec)]
     : [
@@ -305,7 +306,7 @@ async function buildCodecArgs(copy: CopyDecision, source: SourceProbe, offsetSec
     `${FILL_LOST_SOUND}${isAudioLate ? ':first_pts=0' : ''}`,
     ...(surroundAudioEnabled() ? [] : [MIX_DOWN]),
     withAacLayout(LOUDNORM_FILTER),
-    ...(isAudioShort ? [`apad=whole_dur=${Number(durationSec) - offsetSec}`] : []),
+    ...(isAudioShort ? [`apad=whole_dur=${Number(source.video?.endSec) - offsetSec}`] : []),
   ];
   const audio = copy.audio
     ? ['-c:a', 'copy']
