@@ -41,7 +41,7 @@ const stage = document.getElementById('stage');
 const wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
 if (${isIntrusive}) {
   alert('Subscribe now!');
-  open('/window');
+  open('/window', 'account', 'width=500,height=400');
   open('/window', '_blank', 'noopener');
   Notification.requestPermission().then((answer) => fetch('/notifications-' + answer));
 }

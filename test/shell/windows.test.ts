@@ -174,6 +174,18 @@ test('opens further windows while the server of a web page does not answer', asy
   await Promise.all([theirs.close(), ours.close()]);
 });
 
+test('a window that a sign-in page opens loads its page and is large enough for it', async () => {
+  const window = await windows.open({ title: 'Sign in', width: 300, height: 200, content: { url: site } });
+  const { page } = window as unknown as { page: Page };
+  await page.run(`void (account = open('/account', 'account', 'width=500,height=400'))`);
+  await vi.waitFor(async () => {
+    expect(asked).toContain('/account');
+    expect(await page.run('account.innerWidth')).toBeGreaterThan(500);
+  }, WAIT);
+  await page.run('account.close()');
+  await window.close();
+});
+
 test('leaves no browser running when the agent quits while a window is opening', async () => {
   const profile = join(home, 'leaving');
   const own = createWindows(profile, pages);

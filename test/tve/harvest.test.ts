@@ -191,6 +191,8 @@ test('the sign-in window keeps its bar above the network page when moved or resi
     },
     { timeout: 30_000, interval: 1500 }, // a message box ignores keys that are pressed in quick succession
   );
+  const popUp = () => desktop.input('search', '--name', '^window live$', 'getwindowgeometry');
+  await vi.waitFor(async () => expect(await popUp()).toContain('1000x600'), 20_000);
   await vi.waitFor(() => expect(heard).toContain('/sign-in/master.m3u8'), 30_000);
   await walk.close();
   expect(closed).toHaveBeenCalledOnce();

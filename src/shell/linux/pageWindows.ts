@@ -9,7 +9,8 @@ import { bringToUser, findWindow, hideFromTaskbar, minimizeHidden } from './wind
 
 const CLOSE_TRIES = 50;
 const CLOSE_RETRY_MS = 100;
-const TAB_WINDOW = { left: 60, top: 60, width: 1000, height: 700 };
+/** The place and size of a window that a page opens. */
+const OPENED_WINDOW = { left: 60, top: 60, width: 1000, height: 600 };
 
 /** The beginning of the address of the page that keeps the window for the hidden pages open. */
 export const KEEPER_ADDRESS = 'data:text/html,<title>KORVA</title>';
@@ -53,13 +54,13 @@ export async function prepareWindows(browser: Browser): Promise<void> {
   }
 
   /** A window that a page opens without a size becomes a tab beside the hidden pages. Shows them while it is open. */
-  async function showTab(targetId: string, sessionId: string): Promise<void> {
+  async function showOpened(targetId: string, sessionId: string): Promise<void> {
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
-    if (windowId !== keeperWindow) return;
+    if (windowId !== keeperWindow) return enlargeWindow(browser, targetId);
     const setBounds = (bounds: JsonRecord) => browser.send('Browser.setWindowBounds', { windowId, bounds });
     tabs.add(targetId);
     await setBounds({ windowState: 'normal' });
-    await setBounds(TAB_WINDOW);
+    await setBounds(OPENED_WINDOW);
     if (keeperFrame !== null) await bringToUser(keeperFrame);
     await new Page(browser, sessionId).ended;
     tabs.delete(targetId);
@@ -85,7 +86,7 @@ export async function prepareWindows(browser: Browser): Promise<void> {
     run().catch(() => {});
     if (!opened) return;
     opened.add(target);
-    showTab(target, session).catch(() => {}); // it may have closed already
+    showOpened(target, session).catch(() => {}); // it may have closed already
   });
   await browser.send('Target.setAutoAttach', {
     autoAttach: true,
@@ -102,6 +103,12 @@ export function allowWindows(browser: Browser, targetId: string): () => void {
     openers.delete(targetId);
     for (const window of opened) void closeTarget(browser, window);
   };
+}
+
+/** Makes the window that a page has opened large enough for its own page. Every new window of the browser has one pixel. */
+export async function enlargeWindow(browser: Browser, targetId: string): Promise<void> {
+  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+  await browser.send('Browser.setWindowBounds', { windowId, bounds: OPENED_WINDOW });
 }
 
 /** Closes a page. Repeats this until the page is gone, because the browser may report a page as closed and keep it. */

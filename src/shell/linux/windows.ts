@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeJsonAtomic } from '../../util/atomicFile.js';
+import { asRecord } from '../../util/records.js';
 import { createTaskQueue } from '../../util/taskQueue.js';
 import type { ShellWindow, ShellWindows, WindowOptions } from '../types.js';
 import { openAppWindow } from './appWindow.js';
@@ -10,6 +11,7 @@ import { Browser, NO_KEYRING } from './browser.js';
 import { createBrowserOnDemand, hasDisplay } from './browserOnDemand.js';
 import { Page } from './page.js';
 import { PAGE_ORIGIN, PAGES } from './pageFiles.js';
+import { enlargeWindow } from './pageWindows.js';
 
 const IDLE_LIMIT_MS = 600_000; // the browser needs half a gigabyte of memory, but the clipboard is lost when it ends
 
@@ -60,6 +62,14 @@ async function startBrowser(profile: string, privately: boolean): Promise<Browse
   }
   // Without a keyring the browser would store its cookies unencrypted.
   const browser = await Browser.start(profile, privately ? ['--incognito', NO_KEYRING] : []);
+  // A sign-in page may open windows, for example to sign in with an account of another company.
+  browser.listen(({ method, params }) => {
+    const { targetId, openerId } = asRecord(params.targetInfo);
+    if (method !== 'Target.attachedToTarget' || openerId === undefined) return;
+    enlargeWindow(browser, String(targetId)).catch(() => {}); // it may have closed already
+    // Some of these windows stay empty until then, although the browser does not report that they wait.
+    browser.send('Runtime.runIfWaitingForDebugger', {}, String(params.sessionId)).catch(() => {});
+  });
   await browser.send('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: false,
