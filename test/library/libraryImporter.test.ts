@@ -25,7 +25,6 @@ let importer: typeof import('../../src/services/library/libraryImporter.js');
 let pending: typeof import('../../src/services/library/pendingImports.js');
 
 beforeEach(async () => {
-  rmSync(join(homedir(), 'Trevik'), { recursive: true, force: true });
   home = await startLibraryHousehold();
   await load();
 });
@@ -239,8 +238,8 @@ test.each([
   async (_, isFileGone) => {
     const recordings = await useRecordingsFolder();
     const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-    const news = recorded('News');
-    const copy = join(recordings, 'Our favourite.ts');
+    const news = recorded('Show/News');
+    const copy = join(recordings, 'News.ts');
     copyFileSync(news.filePath, copy);
     for (const path of [news.filePath, copy]) utimesSync(path, 1_800_000_000, 1_800_000_000); // file managers keep the time
     await importer.importRecording(news);

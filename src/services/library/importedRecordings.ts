@@ -134,7 +134,7 @@ export async function followMovedRecordings(sharedForMs = LIST_SHARED_FOR_MS): P
 
 /** Returns true if a file has the same place in the present recordings folder as it had in an earlier one. */
 function isMovedWithFolder(oldPath: string, path: string, folder: string): boolean {
-  return oldPath.endsWith(sep + relative(folder, path));
+  return !isInside(folder, oldPath) && oldPath.endsWith(sep + relative(folder, path));
 }
 
 /**
