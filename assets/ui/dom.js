@@ -74,13 +74,15 @@ export function mark(level) {
 /**
  * Returns the function that repaints the container with what `build` returns. Elements with the same `id` stay the
  * same element. A click always calls the function of the newest paint. A control with `aria-disabled` keeps the focus,
- * unlike one with `disabled`, but cannot be used.
+ * unlike one with `disabled`, but cannot be used. A double click counts as one click: many people double-click everything,
+ * and their second click would hit what the first one has brought, such as the button that confirms a sign-out.
  */
 export function createPainter(container) {
   let functions = [];
   for (const event of ['click', 'change', 'toggle', 'submit', 'error']) {
     const listen = (happened) => {
-      if (event === 'click' && happened.target.closest('[aria-disabled]')) return happened.preventDefault();
+      if (event === 'click' && (happened.detail > 1 || happened.target.closest('[aria-disabled]')))
+        return happened.preventDefault();
       const element = happened.target.closest?.(`[data-on-${event}]`);
       if (element && container.contains(element))
         functions[Number(element.getAttribute(`data-on-${event}`))]?.(happened);

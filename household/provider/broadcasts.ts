@@ -4,6 +4,7 @@ import { Broadcast } from '../tuner/broadcast.js';
 import { makeOnce } from '../tuner/programmes.js';
 
 const LOOP_SEC = 32; // contains whole numbers of video frames (30 a second) and audio frames (46.875 a second)
+const AAC_FRAME_SEC = 1024 / 48_000;
 export const SEGMENT_SEC = 2;
 const WINDOW_SEGMENTS = 15;
 const PACKET = 188;
@@ -18,8 +19,8 @@ const RECIPES = {
   '1080': picture('1920x1080', '8M'),
   '720': picture('1280x720', '1M'),
   sound: [
-    ...['-f', 'lavfi', '-i', `sine=f=440:b=4:r=48000:d=${LOOP_SEC}`],
-    ...['-c:a', 'aac', '-b:a', '128k', '-frames:a', String((LOOP_SEC * 48_000) / 1024)],
+    ...['-f', 'lavfi', '-i', `sine=f=440:b=4:r=48000:d=${LOOP_SEC - AAC_FRAME_SEC}`], // the encoder adds a frame
+    ...['-c:a', 'aac', '-b:a', '128k'],
   ],
 } as const;
 
@@ -57,7 +58,7 @@ export function isRendition(name: string): name is Rendition {
 function load(rendition: Rendition): Promise<Loaded> {
   let loading = loaded.get(rendition);
   if (loading !== undefined) return loading;
-  loading = makeOnce(`provider-${rendition}-1.ts`, [...RECIPES[rendition]]).then((path) => {
+  loading = makeOnce(`provider-${rendition}-2.ts`, [...RECIPES[rendition]]).then((path) => {
     const data = readFileSync(path);
     return { broadcast: new Broadcast(data, LOOP_SEC), tables: data.subarray(0, 3 * PACKET) };
   });

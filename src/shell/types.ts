@@ -210,7 +210,10 @@ export interface ShellKeychain {
   delete(service: string, account: string): Promise<void>;
   /** The listener is called when a keyring that was locked or missing during a read can be used. */
   onOpened(listener: () => void): void;
-  /** The listener is called when a read has to wait for the keyring's password, and when the user has closed that dialog. */
+  /**
+   * The listener is called when a read has to wait for the keyring's password, when the user has closed that dialog, and when
+   * the keyring is so new that it has no password yet.
+   */
   onLocked(listener: () => void): void;
 }
 

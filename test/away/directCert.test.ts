@@ -17,8 +17,12 @@ import {
 } from '../../src/services/away/directCert.js';
 
 const DAY_MS = 86_400_000;
+/** Returns the output of openssl. Its version 3.0 writes "CN = ", and later ones "CN=". */
 const openssl = (args: string, input?: Buffer) =>
-  execFileSync('openssl', args.split(' '), { input, encoding: 'utf8', cwd: directStoreDir() });
+  execFileSync('openssl', args.split(' '), { input, encoding: 'utf8', cwd: directStoreDir() }).replaceAll(
+    'CN = ',
+    'CN=',
+  );
 
 afterEach(() => void vi.useRealTimers());
 
@@ -30,7 +34,7 @@ test('creates a valid self-signed certificate, and a new one when it expires wit
   const text = openssl('x509 -noout -text -in self-signed.cert.pem');
   for (const fact of [
     'Version: 3',
-    'Subject: CN = KORVA direct (self-signed)',
+    'Subject: CN=KORVA direct (self-signed)',
     'ecdsa-with-SHA256',
     'Basic Constraints: critical',
     'Digital Signature',
@@ -67,7 +71,7 @@ test('creates a signing request with the names and the public key', async () => 
   const key = generateP256();
   const der = await makeCsrDer(key, ['*.a.invalid']);
   const text = openssl('req -inform DER -noout -verify -text', der);
-  expect(text).toContain('Subject: CN = *.a.invalid');
+  expect(text).toContain('Subject: CN=*.a.invalid');
   expect(text).toContain('DNS:*.a.invalid');
   const publicKey = openssl('req -inform DER -noout -pubkey', der);
   const certificate = new X509Certificate(await makeSelfSignedCert(key, ['b.invalid']));

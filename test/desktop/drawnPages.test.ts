@@ -297,6 +297,14 @@ test('"Sign Out…" asks in the glance, and Escape takes back the question befor
   await vi.waitFor(() => expect(calls).toEqual([['closeGlance']]));
 });
 
+test('a double click opens a group and asks the question of an action, but does not answer it', async () => {
+  const { page, calls } = await open('glance', 'usual');
+  await page.getByText('Account', { exact: true }).dblclick();
+  await page.getByRole('button', { name: 'Quit KORVA Agent…' }).dblclick();
+  await page.getByRole('alertdialog').waitFor();
+  expect(calls).toEqual([]);
+});
+
 test('the port prompt selects the current port, stays open with the reason for a refusal, and closes after a change', async () => {
   const { page, calls, answers } = await open('directPort', 'usual');
   const refusal =

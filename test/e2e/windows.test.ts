@@ -12,7 +12,8 @@ import { startAgent } from '../../household/harness.js';
 const SCREEN = { width: 1366, height: 768, taskbar: 40 };
 const ICON = { x: 1300, y: 740 }; // in the taskbar
 const GLANCE_WIDTH = 340;
-const REOPEN_GUARD_MS = 250;
+/** After this time, a click on the tray icon does not belong to the one before it. */
+const NEXT_CLICK_MS = 500;
 
 let backend: Backend;
 let desktop: Desktop;
@@ -69,11 +70,14 @@ test('the glance opens above the tray icon, and closes on Escape, on the icon an
     () => host.click(ICON.x, ICON.y),
     () => desktop.input('mousemove', '200', '300', 'click', '1'),
   ];
+  const pause = () => new Promise((resolve) => setTimeout(resolve, NEXT_CLICK_MS));
   for (const close of closings) {
     await close();
     await expectGlances(0);
-    await new Promise((resolve) => setTimeout(resolve, 2 * REOPEN_GUARD_MS));
+    await pause();
     await host.click(ICON.x, ICON.y);
+    await host.click(ICON.x, ICON.y); // a double click opens it, too
+    await pause();
     await expectGlances(1);
   }
 });

@@ -15,6 +15,8 @@ const VIDEO = {
   /** After a keyframe, some pictures refer to others before it, as on many Blu-ray discs. */
   h264OpenGop: '-c:v libx264 -preset ultrafast -g 30 -bf 2 -x264-params open-gop=1',
   hevc: '-c:v libx265 -preset ultrafast -x265-params log-level=none',
+  /** The same colours as in the others, stored as HDR10. */
+  hdr: '-vf format=yuv420p,zscale=tin=bt709:pin=bt709:min=bt709:t=smpte2084:p=bt2020:m=bt2020nc:npl=203 -pix_fmt yuv420p10le -c:v libx265 -preset ultrafast -x265-params log-level=none',
   mpeg2: '-c:v mpeg2video -b:v 1M -g 15',
   /** Supports odd sizes, which the others refuse. */
   mjpeg: '-c:v mjpeg',
@@ -77,6 +79,13 @@ export function turnFilm(film: string, path: string): string {
 export async function delaySound(film: string, seconds: number, path: string): Promise<string> {
   const inputs = ['-i', film, '-itsoffset', String(seconds), '-i', film];
   const args = [...inputs, '-map', '0:v', '-map', '1:a', '-c', 'copy', path];
+  await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', ...args]);
+  return path;
+}
+
+/** Writes a film with the picture of one film and the sound of another. Returns its path. */
+export async function joinTracks(picture: string, sound: string, path: string): Promise<string> {
+  const args = ['-i', picture, '-i', sound, '-map', '0:v', '-map', '1:a', '-c', 'copy', path];
   await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', ...args]);
   return path;
 }
@@ -184,6 +193,13 @@ export async function loseReception(lostSec: number, soundCodec: string, path: s
   const codecs = ['-copyts', '-c:v', 'copy', '-c:a', soundCodec];
   await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', '-i', path, ...codecs, other]);
   return other;
+}
+
+/** Returns how strong the colours of a video's first picture are on a normal screen, from 0 for grey. */
+export async function saturationOf(path: string): Promise<number> {
+  const filters = 'signalstats,metadata=print:key=lavfi.signalstats.SATAVG:file=-';
+  const args = ['-v', 'error', '-i', path, '-frames:v', '1', '-vf', filters, '-f', 'null', '-'];
+  return Number((await run('ffmpeg', args)).stdout.split('=').at(-1));
 }
 
 /** Decodes the sound of a file and returns its length, without gaps. */

@@ -29,12 +29,14 @@ import {
   canChangeShape,
   captionsOf,
   delaySound,
+  joinTracks,
   lengthenFilm,
   loseReception,
   makeCaptionedFilm,
   makeFilm,
   readFilm,
   readStarts,
+  saturationOf,
   shapesOf,
   soundSecondsOf,
   surroundThenStereo,
@@ -147,6 +149,18 @@ test('opening many films leaves three conversions running, and those that were w
   for (const cached of [watched, ...others.slice(2)]) process.kill(converterOf(cached), 'SIGKILL');
 });
 
+test('a conversion without viewers is halted while another film is watched, until a viewer returns', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const left = await play('left', longFilm);
+  const isHalted = () => / T /.test(readFileSync(`/proc/${converterOf(left)}/stat`, 'utf8'));
+  vi.setSystemTime(Date.now() + 90_000);
+  const watched = await play('other', longFilm);
+  await vi.waitFor(() => expect(isHalted()).toBe(true), 5000);
+  await play('left', longFilm);
+  await vi.waitFor(() => expect(isHalted()).toBe(false), 5000);
+  for (const cached of [left, watched]) process.kill(converterOf(cached), 'SIGKILL');
+});
+
 test.each([
   ['h264', 'ac3'],
   ['mpeg2', 'aac'],
@@ -175,6 +189,14 @@ test.each([
   },
 );
 
+test('every segment has sound, also when the sound of the film ends before the picture', async () => {
+  const short = await makeFilm(join(films, 'song.mp4'), { seconds: 5 });
+  const cached = await play('short-sound', await joinTracks(film, short, join(films, 'short sound.mkv')));
+  await whole(cached);
+  expect(await soundSecondsOf(cached.playlistPath)).toBeCloseTo(20, 0);
+  expect(await soundSecondsOf(join(cached.cacheDir, 'seg_00001.ts'))).toBeGreaterThan(3);
+});
+
 test('reuses a finished conversion until its source file is replaced, whatever the modification times are', async () => {
   const source = await makeFilm(join(films, 'replaced.mp4'));
   const nextYear = Date.now() / 1000 + 31_536_000;
@@ -197,7 +219,8 @@ test('a film that is replaced while it is converted plays to its end for those w
   renameSync(await makeFilm(join(films, 'better.ts'), { seconds: 8 }), source);
   await vi.waitFor(() => expect(converterOf(old)).toBeNaN(), CONVERSION_LIMIT_MS);
   const { playlistPath } = await play('upgraded', source); // as players do every few seconds
-  expect((await readFilm(playlistPath)).frames).toBe(6 * 20 * 30);
+  // With ffmpeg 7, the repeated film has small gaps, in which pictures are repeated.
+  expect((await readFilm(playlistPath)).frames).toBeGreaterThanOrEqual(6 * 20 * 30);
   expect(conversions()).toBe(1);
 });
 
@@ -258,6 +281,17 @@ test('converts H.264 video that players cannot show from a copy', async () => {
     const profile = readFileSync(join(cached.cacheDir, 'profile.json'), 'utf8');
     expect([source, profile]).toEqual([source, expect.stringContaining('{"video":"transcode"')]);
   }
+});
+
+test('an HDR film keeps its colours for players that do not know HDR', async () => {
+  const [normal, hdr] = await Promise.all(
+    (['hevc', 'hdr'] as const).map(async (video) => {
+      const cached = await play(video, await makeFilm(join(films, `${video}.mkv`), { video, seconds: 2 }));
+      await whole(cached);
+      return saturationOf(join(cached.cacheDir, 'seg_00000.ts'));
+    }),
+  );
+  expect(Number(hdr) / Number(normal)).toBeGreaterThan(0.5);
 });
 
 test('plays the video of a film whose cover picture comes first', async () => {

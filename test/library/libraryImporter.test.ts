@@ -3,6 +3,7 @@ import {
   appendFileSync,
   copyFileSync,
   existsSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   realpathSync,
@@ -200,24 +201,27 @@ test('a scan right after a recording was renamed keeps its item, although the re
   expect(items()).toEqual(before);
 });
 
-test('a recording that was moved to a new drive, which rounds its time, still plays, but is not deleted, because it may be a copy', async () => {
-  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
-  const { findRecording } = await import('../../src/services/library/importedRecordings.js');
-  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-  const news = recorded('Show/News', { recordingId: 'r-1' });
-  await importer.importRecording(news);
-  const newPath = join(home.root, 'New drive', 'Show', 'News.ts');
-  mkdirSync(dirname(newPath), { recursive: true });
-  copyFileSync(news.filePath, newPath);
-  utimesSync(newPath, 1_800_000_000, 1_800_000_000);
-  rmSync(news.filePath);
+test.each(['moved', 'copied'])(
+  'a recording that was %s to the recordings folder on a new drive, which rounds its time, is deleted there',
+  async (how) => {
+    const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+    const { findRecording } = await import('../../src/services/library/importedRecordings.js');
+    const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+    const news = recorded('Show/News', { recordingId: 'r-1' });
+    await importer.importRecording(news);
+    const newPath = join(home.root, 'New drive', 'Show', 'News.ts');
+    mkdirSync(dirname(newPath), { recursive: true });
+    copyFileSync(news.filePath, newPath);
+    utimesSync(newPath, 1_800_000_000, 1_800_000_000);
+    if (how === 'moved') rmSync(news.filePath);
 
-  await setRecordingsDir(join(home.root, 'New drive'));
-  expect(await findRecording('r-1')).toBe(newPath);
-  home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
-  expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
-  expect(existsSync(newPath)).toBe(true);
-});
+    await setRecordingsDir(join(home.root, 'New drive'));
+    expect(await findRecording('r-1')).toBe(how === 'moved' ? newPath : news.filePath);
+    home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
+    expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
+    expect([news.filePath, newPath].map(existsSync)).toEqual([how === 'copied', false]);
+  },
+);
 
 test.each([
   ['the recording', false],
@@ -246,6 +250,19 @@ test.each([
     await vi.waitFor(() => expect(readdirSync(join(homedir(), 'Trevik/.cache/library-imports'))).toEqual([]));
   },
 );
+
+test('deletes a recording, but no other file, in a folder that was the recordings folder before', async () => {
+  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+  const news = recorded('Show/News', { recordingId: 'r-1' });
+  const diary = home.addFilm('Recordings/Show/Diary.ts');
+  const secondName = join(home.root, 'Recordings', 'r-1.ts');
+  linkSync(news.filePath, secondName); // as on Windows
+  await importer.importRecording(news);
+  for (const source_path of [news.filePath, diary])
+    home.backend.libraryItems.purgeQueue.push({ id: source_path, source_path });
+  expect(await runPurgeOnce()).toMatchObject({ confirmed: 1, refused: 1 });
+  expect([news.filePath, secondName, diary].map(existsSync)).toEqual([false, false, true]);
+});
 
 test('a scan keeps the items of recordings that are renamed or moved while it reads the folders', async () => {
   const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
@@ -276,6 +293,19 @@ test('recordings keep their items when the household moves them to a new drive t
   await setRecordingsDir(home.root);
   expect(await home.scan()).toMatchObject({ created: 0, removed: 0 });
   expect(items()).toEqual(before);
+});
+
+test('a recording that the household moves to a library folder becomes a film there, but not when it is copied', async () => {
+  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  await setRecordingsDir(join(home.root, 'Recordings'));
+  const films = await home.addFolder('Films');
+  const [moved, copied] = [recorded('Moved'), recorded('Copied')];
+  appendFileSync(copied.filePath, 'the rest');
+  for (const context of [moved, copied]) await importer.importRecording(context);
+  execFileSync('cp', ['-p', copied.filePath, join(films, 'Copy.ts')]);
+  renameSync(moved.filePath, join(films, 'Our favourite.ts'));
+  expect(await home.scan()).toMatchObject({ created: 2, removed: 1 });
+  expect(items().map(({ title_raw }) => title_raw)).toEqual(['Copied', 'Copy', 'Our favourite']);
 });
 
 test('recordings that a scan has found on a new drive stay in the library when that becomes the recordings folder', async () => {

@@ -171,3 +171,28 @@ test('only the first read waits for a keyring that does not answer, and listener
   expect(await keychain.get(SERVICE, 'jwt')).toBeNull();
   connection.disconnect();
 });
+
+test('starts the keyring of KDE, and tells the browsers not to wait for one without a password yet', async () => {
+  const bus = await connectBus(desktop.env.DBUS_SESSION_BUS_ADDRESS ?? null);
+  if (bus === null) throw new Error('no bus');
+  const { connection } = bus;
+  const answers: Record<string, [signature: string, body: unknown[]]> = {
+    isEnabled: ['b', [true]],
+    SearchItems: ['aoao', [[], []]],
+    ReadAlias: ['o', ['/']],
+  };
+  connection.addMethodHandler((call: Message) => {
+    const answer = answers[call.member ?? ''];
+    if (answer === undefined) return false;
+    const started = call.member === 'isEnabled' ? connection.requestName('org.freedesktop.secrets', 0) : null;
+    void Promise.resolve(started).then(() => connection.send(dbus.Message.newMethodReturn(call, ...answer)));
+    return true;
+  });
+  await connection.requestName('org.kde.kwalletd5', 0);
+  const keychain = await freshKeychain();
+  const locked = vi.fn();
+  keychain.onLocked(locked);
+  expect(await keychain.get(SERVICE, 'jwt')).toBeNull();
+  expect([keychain.state, locked.mock.calls.length]).toEqual(['open', 1]);
+  connection.disconnect();
+});

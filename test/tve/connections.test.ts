@@ -19,6 +19,8 @@ let second: 'refuses' | 'accepts and closes the first' | 'accepts';
 /** The channels that the provider sends at the moment. */
 let sent: Map<string, ServerResponse>;
 let requests: string[];
+/** Playlists that wait until the provider is asked for another one. */
+let lists: ServerResponse[];
 /** True when the provider keeps its connections open, but sends nothing more. */
 let isSilent: boolean;
 
@@ -26,11 +28,16 @@ beforeEach(async () => {
   second = 'refuses';
   sent = new Map();
   requests = [];
+  lists = [];
   isSilent = false;
   provider = createServer((req, res) => {
     const channel = req.url?.slice(1) ?? '';
     requests.push(channel);
     if (channel === 'broken') return void res.writeHead(503).end();
+    if (channel.startsWith('list')) {
+      if (lists.push(res) > 1) for (const list of lists) list.end('#EXTM3U\n#EXTINF:2,\nsegment.ts\n');
+      return;
+    }
     const [first] = sent;
     if (first && second === 'refuses') return void res.writeHead(403).end();
     if (first && second === 'accepts and closes the first') first[1].destroy();
@@ -172,4 +179,12 @@ test('a recording whose programme is over ends as planned when the next programm
   passTime();
   expect(await record('two', 2)).toMatchObject({ status: 200 });
   expect([padding.isOver, end.mock.calls.length]).toEqual([true, 1]);
+});
+
+test('carries the playlists of channels whose addresses do not name one, also two at the same time', async () => {
+  activeStreams.set('list1', { webUrl: `${base}/list1`, warmSince: 1 } as LiveStreamEntry); // less important than the other one
+  const masters = ['list1', 'list2'].map(async (channel) =>
+    (await fetch(webInputArgs(`${base}/${channel}`).at(-1) ?? '')).text(),
+  );
+  for (const master of masters) expect(await master).toMatch(/\n\/tve\/.+\/video\.m3u8\n$/);
 });

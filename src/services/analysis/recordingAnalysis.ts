@@ -83,14 +83,16 @@ export function analysisArgs(path: string): string[] {
     `[0:v:0]${SAME_COLOURS},split=2[a][b]`,
     '[a]blackdetect=d=0.3:pix_th=0.1,scale=w=160:h=90:flags=fast_bilinear,scdet=t=8,nullsink',
     `[b]${SAMPLED_PICTURES}[logo]`,
-    '[0:a:0]silencedetect=n=-35dB:d=0.3,ebur128=framelog=verbose,anullsink',
+    '[0:a:0]silencedetect=n=-35dB:d=0.3,ebur128=framelog=verbose[sound]',
   ];
   return [
     ...['-hide_banner', '-nostdin', '-nostats'],
     // A damaged header would otherwise rebuild the filters for an impossible picture size.
     ...['-reinit_filter:v', '0', '-threads', '2', '-i', path],
-    ...['-filter_complex', graph.join(';'), '-map', '[logo]'],
-    ...['-fps_mode', 'passthrough', '-f', 'rawvideo', '-threads', '2', 'pipe:1'],
+    ...['-filter_complex', graph.join(';')],
+    // An output, because ffmpeg 7 aborts when all outputs have ended before the sound, as with `anullsink`.
+    ...['-map', '[sound]', '-f', 'null', '-'],
+    ...['-map', '[logo]', '-fps_mode', 'passthrough', '-f', 'rawvideo', '-threads', '2', 'pipe:1'],
   ];
 }
 

@@ -13,6 +13,8 @@ const GLANCE_MARGIN = 6;
 const SCREEN_EDGE_MARGIN = 8;
 /** A click on the tray icon first takes the focus from the glance, which hides it. That click must not open it again. */
 const REOPEN_GUARD_MS = 250;
+/** Many people double-click everything. Their second click must not close the glance again. */
+const DOUBLE_CLICK_MS = 400;
 
 /** It is hidden between openings. */
 const glance = createSingleWindow('glance', async () => {
@@ -30,14 +32,21 @@ const glance = createSingleWindow('glance', async () => {
   return window;
 });
 let hiddenAt = Number.NEGATIVE_INFINITY;
+/** When a click on the tray icon last opened the glance. */
+let openedAt = Number.NEGATIVE_INFINITY;
 let height = GLANCE_FALLBACK_HEIGHT;
 /** Where the tray icon was clicked; null when the desktop does not tell. */
 let icon: Point | null = null;
 
 /** For a click on the tray icon. */
 export function toggleGlance(at: Point | null): void {
-  if (glance.current()?.isVisible()) hideGlance();
-  else if (performance.now() - hiddenAt >= REOPEN_GUARD_MS) void showGlance(at);
+  const now = performance.now();
+  if (glance.current()?.isVisible()) {
+    if (now - openedAt >= DOUBLE_CLICK_MS) hideGlance();
+  } else if (now - hiddenAt >= REOPEN_GUARD_MS) {
+    openedAt = now;
+    void showGlance(at);
+  }
 }
 
 export async function showGlance(at: Point | null): Promise<void> {

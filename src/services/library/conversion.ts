@@ -1,9 +1,12 @@
 /** Converts videos with ffmpeg for the HLS cache and the download cache. */
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { REPEAT_PICTURES, startMediaProcess } from '../media/mediaProcess.js';
+import type { MediaResult } from '../media/mediaProcess.js';
+import { REPEAT_PICTURES, runMediaProcess, startMediaProcess } from '../media/mediaProcess.js';
 import { identityOf } from '../recording/captureFile.js';
 import { isCacheDriveFull } from './cacheSpace.js';
 import { fileVersion } from './fileVersion.js';
+import type { MediaStream } from './mediaProbe.js';
 
 export interface Conversion {
   source: string;
@@ -12,6 +15,8 @@ export interface Conversion {
   /** ffmpeg's arguments after the source, of which only the first video stream has been selected. */
   outputArgs: readonly string[];
   signal: AbortSignal;
+  /** While this returns true, ffmpeg is halted, so that other conversions get its computing time. */
+  shouldWait?: () => boolean;
   logTag?: string;
   niceness?: number;
   onErrorLine?: (line: string) => void;
@@ -27,12 +32,15 @@ export class SourceEndedError extends Error {}
 
 const MAX_ERROR_CHARS = 300;
 const FULL_DRIVE_CHECK_MS = 1000;
+const WAIT_CHECK_MS = 1000;
 /** Until ffmpeg has read the first sound, which can start late, it keeps the video in memory: up to this many frames. */
 const MAX_EARLY_FRAMES = 10_000;
 /** ffmpeg's messages when a drive is unplugged or a network share stops answering. It then still exits with status 0. */
 const READ_FAILURE = /(?:Input\/output error|Host is down|timed out)$/;
 /** ffmpeg can report success after these messages, too. */
 const WRITE_FAILURE = /(?:No space left on device|Disk quota exceeded)$/;
+
+let zscaleHelp: Promise<MediaResult> | null = null;
 
 /**
  * Rejects when ffmpeg fails, when it is stopped, or when it has not read the whole source. Also stops it and rejects when
@@ -51,7 +59,8 @@ export async function convertVideo(conversion: Conversion): Promise<void> {
 }
 
 async function runConversion(conversion: Conversion): Promise<void> {
-  const { source, inputArgs, outputArgs, signal, logTag, niceness, onErrorLine, onOutput } = conversion;
+  const { source, inputArgs, outputArgs, signal, shouldWait, logTag, niceness, onErrorLine, onOutput } =
+    conversion;
   const [version, identity] = await Promise.all([fileVersion(source), identityOf(source)]);
   const base = ['-nostdin', '-y', '-hide_banner', '-loglevel', 'error'];
   // The capital V leaves out cover pictures, which some films list before their video.
@@ -73,10 +82,13 @@ async function runConversion(conversion: Conversion): Promise<void> {
     },
   });
   if (onOutput) child.stdout?.setEncoding('utf8').on('data', onOutput);
-  const [code, killedBy] = await once(child, 'close').catch((error: unknown) => {
-    signal.throwIfAborted(); // throws the reason of the abort, which says more
-    throw error;
-  });
+  const stopHalting = shouldWait && haltWhile(shouldWait, child);
+  const [code, killedBy] = await once(child, 'close')
+    .catch((error: unknown) => {
+      signal.throwIfAborted(); // throws the reason of the abort, which says more
+      throw error;
+    })
+    .finally(stopHalting);
   if (!isWrittenWhole) throw new DriveFullError('the drive is full');
   if (code !== 0) {
     const details = errors.trim().slice(0, MAX_ERROR_CHARS);
@@ -92,16 +104,46 @@ async function runConversion(conversion: Conversion): Promise<void> {
   throw new Error('the source went away or changed while it was read');
 }
 
+/** Halts the process whenever `shouldWait` returns true. Returns the function to call when the process has ended. */
+function haltWhile(shouldWait: () => boolean, child: ChildProcess): () => void {
+  let isHalted = false;
+  const timer = setInterval(() => {
+    if (process.platform === 'win32' || shouldWait() === isHalted) return;
+    isHalted = !isHalted;
+    child.kill(isHalted ? 'SIGSTOP' : 'SIGCONT');
+  }, WAIT_CHECK_MS).unref();
+  return () => clearInterval(timer);
+}
+
 /**
  * Returns arguments for H.264 that every player decodes. The encoder needs a `scale` to an even width and height. Each frame
  * reaches the encoder exactly once, because a repeated frame would repeat the letters of its closed captions, too.
  */
-export function encodeVideoArgs(sourceCodec: string | null, scale: string, crf: number): string[] {
+export async function encodeVideoArgs(
+  video: MediaStream | undefined,
+  scale: string,
+  crf: number,
+): Promise<string[]> {
   // With 24 pictures a second where 30 are announced, as in films on television, `bwdif` of ffmpeg 6.1 and later loses captions.
-  const pictures = sourceCodec === 'mpeg2video' ? `${REPEAT_PICTURES},` : '';
+  const pictures = video?.codec === 'mpeg2video' ? [REPEAT_PICTURES] : [];
+  const deinterlace = 'bwdif=mode=send_frame:deint=interlaced';
+  const filters = [...pictures, deinterlace, scale, ...(await hdrFilters(video?.transfer))];
   return [
-    ...['-vf', `${pictures}bwdif=mode=send_frame:deint=interlaced,${scale}`, '-pix_fmt', 'yuv420p'],
+    ...['-vf', filters.join(), '-pix_fmt', 'yuv420p'],
     ...['-fps_mode', 'passthrough'],
     ...['-c:v', 'libx264', '-preset', 'veryfast', '-crf', String(crf), '-profile:v', 'high', '-level', '4.1'],
   ];
+}
+
+/**
+ * Returns filters for the colours of an HDR film, which would look grey in players that do not know HDR in H.264; none for other
+ * films. The curve of HLG was made to look right on normal screens, too, so it only has to be announced as the usual one.
+ */
+async function hdrFilters(transfer: string | null = null): Promise<string[]> {
+  if (transfer !== 'smpte2084' && transfer !== 'arib-std-b67') return [];
+  // Some builds of ffmpeg lack this filter.
+  zscaleHelp ??= runMediaProcess('ffmpeg', ['-hide_banner', '-h', 'filter=zscale']);
+  if (!(await zscaleHelp).output.includes('transferin')) return [];
+  const input = `tin=${transfer}:pin=bt2020:min=bt2020nc:rin=tv`;
+  return [`zscale=${input}:t=arib-std-b67:p=bt709:m=bt709:r=tv`, 'setparams=color_trc=bt709'];
 }

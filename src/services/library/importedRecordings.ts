@@ -1,15 +1,16 @@
 /** Stores which recordings of this agent were imported into the library. Their files may always be served. */
-import { basename, dirname, resolve } from 'node:path';
+import { basename, dirname, relative, resolve, sep } from 'node:path';
 import { isInside } from '../../util/isInside.js';
 import { mapInTurns } from '../../util/mapInTurns.js';
 import { asRecord, errorText, textOrNull } from '../../util/records.js';
-import { exists, realpath } from '../core/drives.js';
+import { exists, realpath, stat } from '../core/drives.js';
 import { createJournalFolder } from '../core/journal.js';
 import { resolveRecordingsDir } from '../core/paths.js';
 import { sharedRecordings } from '../core/recordingsOnDisk.js';
 import { ensureFlatSymlink, flatLinkPathOf, followOldLink } from '../recording/captureFile.js';
 import { findAttempt } from '../recording/programmes.js';
 import { fileNumber, fileVersion, versionOf } from './fileVersion.js';
+import type { DiscoveredFile } from './videoProbe.js';
 
 /** The content of the file that the agent writes for one imported recording. */
 export interface ImportRecord {
@@ -71,19 +72,25 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
 }
 
 /**
- * Returns where the household has moved the recording that the backend knows by this path, or null. Only a file that was renamed
- * within the recordings folder counts. On another drive, nothing tells the recording from a copy that the household keeps.
+ * Returns where the household has moved the recording that the backend knows by this path, or null. Only a renamed file, and one that
+ * was moved together with the whole recordings folder, is certain to be the recording. Others may be copies that the household keeps.
  */
 export async function findMovedRecording(path: string): Promise<string | null> {
   const folder = await realpath(resolveRecordingsDir()).catch(() => null);
-  if (folder === null || !isInside(folder, path)) return null;
+  const known = recordsOf(path);
+  if (folder === null || known.length === 0) return null;
+  if (!isInside(folder, path)) await followMovedRecordings(); // the recordings folder has been changed
+  const oldPlace = await realpath(path).catch(() => null);
+  if (known.every(({ real_path }) => real_path === oldPlace)) return null;
   const moved = await assertOwnRecording(path);
-  if (moved === null) return null;
+  if (moved === null || moved === oldPlace || !isInside(folder, moved)) return null;
   const [version, number] = await Promise.all([fileVersion(moved), fileNumber(moved)]);
-  const isSame = recordsOf(path).some(
-    ({ file_version, file_number }) => file_version === version && file_number === number,
+  const isMovedWithFolder = path.endsWith(sep + relative(folder, moved));
+  const isSame = known.some(
+    ({ file_version, file_number }) =>
+      file_version === version && (isMovedWithFolder || (number !== null && file_number === number)),
   );
-  return number !== null && isSame ? moved : null;
+  return isSame ? moved : null;
 }
 
 /**
@@ -131,6 +138,24 @@ export async function followMovedRecordings(sharedForMs = LIST_SHARED_FOR_MS): P
 function traitsOf(path: string, version: string): string[] {
   const [size] = version.split(' ');
   return [version, `${size} ${basename(dirname(path))}/${basename(path)}`];
+}
+
+/**
+ * Returns the paths at which the backend still lists recordings that the household has moved to a library folder, where they have
+ * become some of these films. Compares the times only by the second, because many drives store less exact times.
+ */
+export async function findRecordingsAmong(films: readonly DiscoveredFile[]): Promise<Set<string>> {
+  const secondOf = (mtimeMs: unknown) => Math.floor(Number(mtimeMs) / 1000);
+  const bySize = new Map(films.map((film) => [String(film.size_bytes), film.source_path]));
+  const found = new Set<string>();
+  for (const { source_path, real_path, file_version = '' } of loadImportedRecordings()) {
+    const [size = '', mtimeMs] = file_version.split(' ');
+    const film = bySize.get(size);
+    if (film === undefined || (await exists(real_path).catch(() => true))) continue;
+    const stats = await stat(film).catch(() => null);
+    if (secondOf(stats?.mtimeMs) === secondOf(mtimeMs)) found.add(source_path);
+  }
+  return found;
 }
 
 /**

@@ -4,7 +4,7 @@ import { onAccountChange } from '../../session/auth.js';
 import { errorText } from '../../util/records.js';
 import { readJournals } from '../core/journal.js';
 import { standbyLabel } from '../recording/deviceClaim.js';
-import { followMovedRecordings, loadImportedRecordings } from './importedRecordings.js';
+import { findRecordingsAmong, followMovedRecordings, loadImportedRecordings } from './importedRecordings.js';
 import {
   getCachedLibraryFolders,
   isLibraryFeatureEnabled,
@@ -181,7 +181,8 @@ async function scanInto(result: ScanResult, startedAt: number): Promise<void> {
   endIfStopped();
 
   const paths = new Set(discovered.map(({ source_path }) => source_path));
-  result.removed = await deleteAll(await findDeleted(existing, paths, folders, account));
+  const moved = await findRecordingsAmong(discovered);
+  result.removed = await deleteAll(await findDeleted(existing, paths, moved, folders, account));
   endIfStopped();
 
   await acceptReplacedDrives(existing, paths, account);

@@ -11,6 +11,8 @@ export interface MediaStream {
   height: number | null;
   /** How the picture is stored, such as "yuv420p". */
   pixelFormat: string | null;
+  /** The curve from the stored values to brightness, such as "bt709", or "smpte2084" for HDR10. */
+  transfer: string | null;
   /** True for the tracks that players choose by themselves, such as the one in the film's main language. */
   isDefault: boolean;
   /** True when players must turn the picture, as in most videos of phones. */
@@ -19,6 +21,8 @@ export interface MediaStream {
   channels: number | null;
   /** The places of the speakers, such as "5.1"; null when ffprobe cannot name them. */
   channelLayout: string | null;
+  /** At which second the track ends, as the file announces it. */
+  endSec: number | null;
 }
 
 export interface SoundTrack extends MediaStream {
@@ -75,11 +79,15 @@ export function codecOf({ streams }: MediaFacts, type: string): string | null {
   return streams.find((stream) => stream.type === type)?.codec ?? null;
 }
 
+export function videoOf({ streams }: MediaFacts): MediaStream | undefined {
+  return streams.find(({ type }) => type === 'video');
+}
+
 /** Returns the codec of the video if players that know this codec can play a copy of it, else null. */
-export function copyableVideoOf({ container, streams }: MediaFacts): string | null {
-  const video = streams.find(({ type }) => type === 'video');
+export function copyableVideoOf(facts: MediaFacts): string | null {
+  const video = videoOf(facts);
   // The pictures of an AVI file have no times, so that a copy would show them in the wrong order.
-  if (video === undefined || container === 'avi') return null;
+  if (video === undefined || facts.container === 'avi') return null;
   // Browsers and most devices decode H.264 only with 8 bits for each colour.
   const isUnusual = video.codec === 'h264' && !/^yuvj?420p$/.test(video.pixelFormat ?? 'yuv420p');
   return isUnusual ? null : video.codec;
@@ -163,8 +171,19 @@ function parseFacts(value: unknown): MediaFacts {
     container: textOrNull(format_name),
     durationSec: numberOrNull(duration),
     streams: ordered.map((stream) => {
-      const { codec_type, codec_name, width, height, pix_fmt, side_data_list, channels, channel_layout } =
-        asRecord(stream);
+      const {
+        codec_type,
+        codec_name,
+        width,
+        height,
+        pix_fmt,
+        color_transfer,
+        side_data_list,
+        channels,
+        channel_layout,
+        duration,
+        tags,
+      } = asRecord(stream);
       const sideData = Array.isArray(side_data_list) ? side_data_list : [];
       return {
         type: textOrNull(codec_type),
@@ -172,13 +191,21 @@ function parseFacts(value: unknown): MediaFacts {
         width: numberOrNull(width),
         height: numberOrNull(height),
         pixelFormat: textOrNull(pix_fmt),
+        transfer: textOrNull(color_transfer),
         isDefault: hasFlag(stream, 'default'),
         isRotated: sideData.some((data) => Boolean(numberOrNull(asRecord(data).rotation))),
         channels: numberOrNull(channels),
         channelLayout: textOrNull(channel_layout),
+        endSec: numberOrNull(duration) ?? parseTime(asRecord(tags).DURATION), // Matroska has only the tag
       };
     }),
   };
+}
+
+/** Parses a time such as "01:30:00.040000000". */
+function parseTime(value: unknown): number | null {
+  const parts = textOrNull(value)?.split(':') ?? [];
+  return parts.length === 3 ? numberOrNull(parts.reduce((sum, part) => 60 * sum + Number(part), 0)) : null;
 }
 
 function hasFlag(stream: unknown, flag: string): boolean {

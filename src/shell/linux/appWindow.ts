@@ -87,6 +87,7 @@ class AppWindow implements ShellWindow {
   }
 
   async show(place?: Rect): Promise<void> {
+    if (place) this.place = place; // at once, so that the last of several calls counts
     if (this.open && !this.visible) {
       this.visible = true;
       this.shownAt = performance.now();
@@ -103,7 +104,7 @@ class AppWindow implements ShellWindow {
     const size = { width: Number(bounds.width), height: Number(bounds.height) };
     const middle = Number(bounds.left) + size.width / 2;
     const free = await freeScreen(this.page);
-    if (middle < free.x || middle > free.x + free.width) await this.move(centered(size, free));
+    if (middle < free.x || middle > free.x + free.width) await this.show(centered(size, free));
   }
 
   workArea(at?: Point): Promise<Rect> {
@@ -176,7 +177,6 @@ class AppWindow implements ShellWindow {
    * window manager restores a window that was hidden.
    */
   private async move(place: Rect): Promise<void> {
-    this.place = place;
     const wanted = { left: place.x, top: place.y, width: place.width, height: place.height };
     const end = Date.now() + MOVE_LIMIT_MS;
     for (; this.visible && this.place === place && Date.now() < end; await sleep(20)) {

@@ -14,6 +14,13 @@ const DIALOG_LIMIT_MS = 600_000; // some keyrings ask the user for a password be
 const SERVICE = 'org.freedesktop.secrets';
 const ROOT = '/org/freedesktop/secrets';
 const NONE = '/'; // the interface's word for "no object"
+/** KDE's keyring. It offers the Secret Service interface, but the bus only starts it by this name. */
+const KDE_KEYRING: BusTarget = {
+  name: 'org.kde.kwalletd5', // newer versions have it, too
+  path: '/modules/kwalletd5',
+  interface: 'org.kde.KWallet',
+};
+const START_LIMIT_MS = 20_000; // at login, the computer may be busy
 
 type Attributes = Record<string, string>;
 
@@ -50,7 +57,8 @@ export function createKeychain(): LinuxKeychain {
   const read = (service: string, account: string, key: string): Promise<string | null> => {
     const reading = open()
       .read(attributes(service, account))
-      .then((secret) => {
+      .then(async (secret) => {
+        if (secret === null && (await open().isNew())) runAll('keyring locked', locked);
         // Keep the value of a write that happened during the read.
         if (!known.has(key)) known.set(key, secret);
         return known.get(key) ?? null;
@@ -88,7 +96,10 @@ export function createKeychain(): LinuxKeychain {
     },
     async connect(bus) {
       if (bus === null) return false;
-      if (await bus.offers(SERVICE).catch(() => false)) {
+      const isThere = () => bus.offers(SERVICE).catch(() => false);
+      const startKdeKeyring = () =>
+        bus.call(KDE_KEYRING, 'isEnabled', '', [], START_LIMIT_MS).catch(() => null);
+      if ((await isThere()) || ((await startKdeKeyring()) && (await isThere()))) {
         keyring = new Keyring(bus);
         return true;
       }
@@ -164,8 +175,8 @@ class Keyring {
 
   /** Returns the collection for new secrets. The user may have to unlock it, or to choose a password for a new one. */
   async openCollection(): Promise<string> {
-    const [alias] = await this.call(ROOT, 'Service', 'ReadAlias', 's', ['default']);
-    const collection = alias === NONE ? await this.createCollection() : String(alias);
+    const known = await this.defaultCollection();
+    const collection = known === NONE ? await this.createCollection() : known;
     await this.unlock(collection);
     return collection;
   }
@@ -210,6 +221,16 @@ class Keyring {
         this.unlocking = null;
       });
     return this.unlocking;
+  }
+
+  /** Returns true when nothing was ever stored. For the first secret, the user has to choose a password. */
+  async isNew(): Promise<boolean> {
+    return (await this.defaultCollection().catch(() => null)) === NONE;
+  }
+
+  private async defaultCollection(): Promise<string> {
+    const [alias] = await this.call(ROOT, 'Service', 'ReadAlias', 's', ['default']);
+    return String(alias);
   }
 
   private async createCollection(): Promise<string> {

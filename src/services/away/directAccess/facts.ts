@@ -1,4 +1,5 @@
 /** Describes the state of direct access for the backend and the tray. */
+import { isLocalAddress } from '../../../util/ipAddress.js';
 import type { DirectMode } from '../../core/userConfig.js';
 import { getDirectMode, getDirectPort } from '../../core/userConfig.js';
 import { directV6Enabled } from '../directIpv6.js';
@@ -91,7 +92,8 @@ export function getDirectTrayState(): DirectTrayState {
   const isOutOfDate = mode === 'off' || (arming.deviceKey !== null && !armed());
   const [current, current6] = isOutOfDate ? [null, null] : [status, status6];
   // A router that refuses and names no public address is behind another router, or the provider shares an address. UPnP is on then.
-  const hasNoPublicIp = mode === 'auto' && learned.isRefused && learned.externalIp === null;
+  const { isRefused, externalIp } = learned;
+  const hasNoPublicIp = mode === 'auto' && isRefused && (externalIp === null || isLocalAddress(externalIp));
   const shownStatus = current === 'no_mapping' && hasNoPublicIp ? 'blocked_inbound' : current;
   // The router can choose another public port. A user who forwards the port uses the same number for both.
   const chosenPort = mapping.held?.externalPort ?? lastGoodFor(port)?.externalPort ?? port;

@@ -2,7 +2,8 @@
 import { stat } from '../../core/drives.js';
 import { buildAudioArgs, FILL_LOST_SOUND } from '../../media/audioArgs.js';
 import { convertVideo, encodeVideoArgs } from '../conversion.js';
-import { canSoundHaveGaps, copyableVideoOf, probeMedia, soundTracksOf } from '../mediaProbe.js';
+import type { MediaFacts } from '../mediaProbe.js';
+import { canSoundHaveGaps, copyableVideoOf, probeMedia, soundTracksOf, videoOf } from '../mediaProbe.js';
 
 export const DOWNLOAD_QUALITIES = ['source', '720', '480'] as const;
 export type DownloadQuality = (typeof DOWNLOAD_QUALITIES)[number];
@@ -50,7 +51,7 @@ export async function convertToMp4({
       inputArgs: ['-progress', 'pipe:1'],
       outputArgs: [
         ...(sound ? ['-map', `0:a:${sound.index}`] : []),
-        ...downloadCodecArgs(quality, copyableVideoOf(facts), copyableSound),
+        ...(await downloadCodecArgs(quality, facts, copyableSound)),
         ...['-movflags', '+faststart', '-f', 'mp4', target],
       ],
       signal: AbortSignal.any([signal, stall.signal]),
@@ -65,17 +66,21 @@ export async function convertToMp4({
   }
 }
 
-export function downloadCodecArgs(
+async function downloadCodecArgs(
   quality: DownloadQuality,
-  videoCodec: string | null,
+  facts: MediaFacts,
   audioCodec: string | null,
-): string[] {
+): Promise<string[]> {
   const isSmall = quality === '480';
   const lines = isSmall ? 480 : 720;
   const video =
-    quality === 'source' && videoCodec === 'h264'
+    quality === 'source' && copyableVideoOf(facts) === 'h264'
       ? ['-c:v', 'copy']
-      : encodeVideoArgs(videoCodec, `scale=w=-2:h='trunc(min(${lines},ih)/2)*2'`, isSmall ? 24 : 23);
+      : await encodeVideoArgs(
+          videoOf(facts),
+          `scale=w=-2:h='trunc(min(${lines},ih)/2)*2'`,
+          isSmall ? 24 : 23,
+        );
   const audio =
     audioCodec === 'aac'
       ? ['-c:a', 'copy']

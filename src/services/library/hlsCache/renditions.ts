@@ -35,7 +35,7 @@ export interface RequestTimes {
   lastMs: number;
 }
 
-export const CACHE_FORMAT_VERSION = '7';
+export const CACHE_FORMAT_VERSION = '8';
 export const VERSION_FILE = 'format-version';
 export const PLAYLIST_FILENAME = 'playlist.m3u8';
 export const PROFILE_FILENAME = 'profile.json';
@@ -132,6 +132,12 @@ export function isInUse(rendition: Rendition): boolean {
 export function mayBePaused(rendition: Rendition): boolean {
   const { firstMs, lastMs } = requestTimes(rendition);
   return lastMs - firstMs > WATCHED_AFTER_MS && Date.now() - lastMs < MAX_PAUSE_MS;
+}
+
+/** Returns true for a running conversion that no player requests, while another one is being watched. */
+export function shouldWait(rendition: Rendition): boolean {
+  const isRequested = (key: string) => Date.now() - (requests.get(key)?.lastMs ?? 0) < PLAYER_SILENCE_MS;
+  return !isRequested(keyOf(rendition)) && [...jobs.keys()].some(isRequested);
 }
 
 /**

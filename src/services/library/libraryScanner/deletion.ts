@@ -26,17 +26,21 @@ export const POSIX_PATH_SEMANTICS: PathSemantics = { caseInsensitive: false, sep
 const DELETE_CONCURRENCY = 4;
 const PROGRESS_INTERVAL_MS = 250;
 
-/** Returns the items whose files were deleted: the walk did not find them although it could read their folder. */
+/**
+ * Returns the items whose files were deleted: the walk did not find them although it could read their folder. `moved` are the paths
+ * of recordings that it has found in another folder.
+ */
 export async function findDeleted(
   existing: ReadonlyMap<string, LibraryItemRow>,
   discovered: ReadonlySet<string>,
+  moved: ReadonlySet<string>,
   folders: readonly LibraryFolder[],
   { unread, inUse }: ScanAccount,
 ): Promise<LibraryItemRow[]> {
   const isMissing = ([path, row]: [string, LibraryItemRow]) =>
     !discovered.has(path) &&
     !inUse.has(path) &&
-    pathFallsUnderEnabledFolder(path, folders) &&
+    (moved.has(path) || pathFallsUnderEnabledFolder(path, folders)) &&
     !isAtOrBelow(path, unread) &&
     isReportedHere(row);
   const missing = [...existing].filter(isMissing);

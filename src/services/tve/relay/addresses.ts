@@ -9,9 +9,15 @@ import { relay } from './state.js';
 const SIGNATURE_LENGTH = 22;
 /** ffmpeg only plays segments whose address ends in a known extension. It accepts this one for every format. */
 export const EXTENSION = '?.ts';
+export const MASTER_FILE = 'master.m3u8';
 
 export function relayPath(id: string, file: string): string {
   return `/tve/${relay.secret}/${id}/${file}`;
+}
+
+/** Returns the last part of a playlist channel's address in the relay. */
+export function channelFile(name: string, url: string): string {
+  return `${name}?${Buffer.from(url).toString('base64url')}`;
 }
 
 /** Returns the relay's path for an address in a network's playlist. Throws if it is not an http or https address. */

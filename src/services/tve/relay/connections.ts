@@ -6,6 +6,7 @@ import type { ServerResponse } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
 import { PLAYER_HEADERS } from '../../../util/webSource.js';
 import type { UpstreamFetch, UpstreamResponse } from '../tveSession.js';
+import { channelFile, MASTER_FILE } from './addresses.js';
 import { endPadding, importanceOf, PADDING, precedes, UNWATCHED, WATCHED } from './precedence.js';
 import { passOn } from './sharedStream.js';
 
@@ -19,8 +20,11 @@ interface Connection {
   requestedAt: number;
   /** When data last arrived, in epoch ms. */
   receivedAt: number;
-  /** `waiting`: the provider has refused it so far, and others give way. */
-  state: 'requested' | 'waiting' | 'refused' | 'open';
+  /**
+   * `waiting`: the provider has refused it so far, and others give way. `answered`: the provider has refused it, or has sent something
+   * else than a stream.
+   */
+  state: 'requested' | 'waiting' | 'answered' | 'open';
 }
 
 /** What readers get that have not received anything yet. */
@@ -92,7 +96,7 @@ async function receive(connection: Connection): Promise<void> {
   // Some servers do not keep to the rules of HTTP, and only ffmpeg understands them.
   const answer = await receiveStream(connection).catch(() => ({ status: 302, location: url }));
   if (end.signal.aborted) return;
-  const isReplaced = connection.state !== 'refused' && wasReplaced(connection);
+  const isReplaced = connection.state !== 'answered' && wasReplaced(connection);
   endReaders(connection, isReplaced ? { status: TOO_MANY } : answer);
   close(connection);
   if (isReplaced) fullSince.set(providerOf(connection), Date.now());
@@ -102,14 +106,18 @@ async function receive(connection: Connection): Promise<void> {
 async function receiveStream(connection: Connection): Promise<Answer> {
   const response = await request(connection);
   if (response?.status !== 200) {
-    connection.state = 'refused';
+    connection.state = 'answered';
     response?.body.destroy();
     if (response?.status === NEEDS_PASSWORD) return { status: 302, location: connection.url };
     return { status: response?.status ?? TOO_MANY };
   }
   connection.state = 'open';
-  const isStream = await passOn(response, connection);
-  return isStream ? { status: 200 } : { status: 302, location: response.url };
+  const content = await passOn(response, connection);
+  if (content === 'stream') return { status: 200 };
+  connection.state = 'answered';
+  // The addresses of many playlists do not say that they lead to one.
+  const location = content === 'playlist' ? channelFile(MASTER_FILE, connection.url) : response.url;
+  return { status: 302, location };
 }
 
 function isSilent({ requestedAt, receivedAt }: Connection): boolean {

@@ -17,6 +17,7 @@ import {
 } from '../hlsPlaylist.js';
 import { playlistState } from '../streamLife.js';
 import { createUpstreamFetch, fetchText } from '../tveSession.js';
+import { channelFile, MASTER_FILE } from './addresses.js';
 import { carryStream } from './connections.js';
 import type { RelayEntry } from './entries.js';
 import { dropEntry, entryOf, isPlaying } from './entries.js';
@@ -50,8 +51,7 @@ export function depsOf({ address }: RelayEntry): RelayDeps | null {
 export function relayAddress(base: string, url: string): string | null {
   if (url.startsWith(base)) return null;
   const id = `playlist-${createHash('sha256').update(url).digest('hex').slice(0, 16)}`;
-  const file = isPlaylistUrl(url) ? 'master.m3u8' : STREAM_FILE;
-  const address = `${base}/${id}/${file}?${Buffer.from(url).toString('base64url')}`;
+  const address = `${base}/${id}/${channelFile(isPlaylistUrl(url) ? MASTER_FILE : STREAM_FILE, url)}`;
   return address.length > MAX_ADDRESS_CHARS ? null : address;
 }
 

@@ -8,23 +8,24 @@ import type { UpstreamResponse } from '../tveSession.js';
  * drive wakes up.
  */
 const MAX_BACKLOG_BYTES = 128 * 1024 * 1024;
-/** The beginning of an HLS playlist or a DASH manifest. */
-const MANIFEST = /^\s*[#<]/;
+const HLS_PLAYLIST = /^\s*#/;
+const DASH_MANIFEST = /^\s*</;
 
-/**
- * Resolves when one side has ended the stream. Returns false for a file, in which ffmpeg may have to jump, and for a manifest, which
- * names other addresses.
- */
+/** `other`: a DASH manifest, or a file, in which ffmpeg may have to jump. */
+type Content = 'stream' | 'playlist' | 'other';
+
+/** Resolves when one side has ended the stream. Other contents are not passed on. */
 export async function passOn(
   { headers, body }: UpstreamResponse,
   connection: { readonly readers: Set<ServerResponse>; receivedAt: number },
-): Promise<boolean> {
+): Promise<Content> {
   const { readers } = connection;
   const isFile = headers['accept-ranges'] === 'bytes' && headers['content-length'] !== undefined;
   let isBegun = false;
   try {
     for await (const chunk of body as AsyncIterable<Buffer>) {
-      if (!isBegun && (isFile || MANIFEST.test(chunk.toString('latin1', 0, 9)))) return false;
+      const content = isBegun ? 'stream' : contentOf(chunk, isFile);
+      if (content !== 'stream') return content;
       isBegun = true;
       connection.receivedAt = Date.now();
       for (const reader of readers) {
@@ -37,7 +38,13 @@ export async function passOn(
   } catch (error) {
     if (!isBegun) throw error;
   }
-  return true;
+  return 'stream';
+}
+
+function contentOf(data: Buffer, isFile: boolean): Content {
+  const beginning = data.toString('latin1', 0, 9);
+  if (HLS_PLAYLIST.test(beginning)) return 'playlist';
+  return isFile || DASH_MANIFEST.test(beginning) ? 'other' : 'stream';
 }
 
 /** Resolves when one of the readers takes more. */
