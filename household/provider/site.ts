@@ -164,7 +164,7 @@ export async function startProvider(number: 1 | 2 = 1): Promise<Provider> {
       const cookies = [`edge=${token}`, `title=${title}`];
       response.setHeader(
         'set-cookie',
-        cookies.map((cookie) => `${cookie}; Path=/${id}; Secure; SameSite=None`),
+        cookies.map((cookie) => `${cookie}; Path=/; Secure; SameSite=None`),
       );
       return send(response, 200, masterPlaylist(token));
     }

@@ -25,7 +25,6 @@ let importer: typeof import('../../src/services/library/libraryImporter.js');
 let pending: typeof import('../../src/services/library/pendingImports.js');
 
 beforeEach(async () => {
-  rmSync(join(homedir(), 'Trevik'), { recursive: true, force: true });
   home = await startLibraryHousehold();
   await load();
 });
@@ -201,25 +200,33 @@ test('a scan right after a recording was renamed keeps its item, although the re
   expect(items()).toEqual(before);
 });
 
-test.each(['moved', 'copied'])(
-  'a recording that was %s to the recordings folder on a new drive, which rounds its time, is deleted there',
+test.each(['moved', 'copied', 'moved and later renamed'])(
+  'a recording on a new drive, which rounds its time, is deleted there after it was %s',
   async (how) => {
     const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
-    const { findRecording } = await import('../../src/services/library/importedRecordings.js');
+    const { findRecording, followMovedRecordings } = await import(
+      '../../src/services/library/importedRecordings.js'
+    );
     const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
     const news = recorded('Show/News', { recordingId: 'r-1' });
     await importer.importRecording(news);
-    const newPath = join(home.root, 'New drive', 'Show', 'News.ts');
+    const newDrive = join(home.root, 'New drive');
+    const newPath = join(newDrive, 'Show', 'News.ts');
     mkdirSync(dirname(newPath), { recursive: true });
     copyFileSync(news.filePath, newPath);
     utimesSync(newPath, 1_800_000_000, 1_800_000_000);
-    if (how === 'moved') rmSync(news.filePath);
+    if (how !== 'copied') rmSync(news.filePath);
 
-    await setRecordingsDir(join(home.root, 'New drive'));
-    expect(await findRecording('r-1')).toBe(how === 'moved' ? newPath : news.filePath);
+    await setRecordingsDir(newDrive);
+    expect(await findRecording('r-1')).toBe(how === 'copied' ? news.filePath : newPath);
+    if (how.includes('renamed')) {
+      renameSync(newPath, join(newDrive, 'Our favourite.ts'));
+      await followMovedRecordings(0);
+    }
     home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
     expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
-    expect([news.filePath, newPath].map(existsSync)).toEqual([how === 'copied', false]);
+    expect(existsSync(news.filePath)).toBe(how === 'copied');
+    expect(readdirSync(newDrive, { recursive: true })).toEqual(['Show']);
   },
 );
 
@@ -231,8 +238,8 @@ test.each([
   async (_, isFileGone) => {
     const recordings = await useRecordingsFolder();
     const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-    const news = recorded('News');
-    const copy = join(recordings, 'Our favourite.ts');
+    const news = recorded('Show/News');
+    const copy = join(recordings, 'News.ts');
     copyFileSync(news.filePath, copy);
     for (const path of [news.filePath, copy]) utimesSync(path, 1_800_000_000, 1_800_000_000); // file managers keep the time
     await importer.importRecording(news);

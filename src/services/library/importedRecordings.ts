@@ -85,10 +85,10 @@ export async function findMovedRecording(path: string): Promise<string | null> {
   const moved = await assertOwnRecording(path);
   if (moved === null || moved === oldPlace || !isInside(folder, moved)) return null;
   const [version, number] = await Promise.all([fileVersion(moved), fileNumber(moved)]);
-  const isMovedWithFolder = path.endsWith(sep + relative(folder, moved));
   const isSame = known.some(
     ({ file_version, file_number }) =>
-      file_version === version && (isMovedWithFolder || (number !== null && file_number === number)),
+      file_version === version &&
+      (isMovedWithFolder(path, moved, folder) || (number !== null && file_number === number)),
   );
   return isSame ? moved : null;
 }
@@ -120,7 +120,8 @@ export async function followMovedRecordings(sharedForMs = LIST_SHARED_FOR_MS): P
     if (path === undefined) continue;
     record.file_version = versions.get(path);
     // Only now is it certain that this is the recording. A file that is found elsewhere later may be a copy.
-    if (version === undefined) record.file_number = (await fileNumber(path)) ?? undefined;
+    if (version === undefined || isMovedWithFolder(oldPath, path, folder))
+      record.file_number = (await fileNumber(path)) ?? undefined;
     if (path !== oldPath) {
       console.log(`[library] "${record.program_title}" was moved from ${oldPath} to ${path}`);
       record.real_path = path;
@@ -129,6 +130,11 @@ export async function followMovedRecordings(sharedForMs = LIST_SHARED_FOR_MS): P
     records.set(name, record);
     ownFiles = null;
   }
+}
+
+/** Returns true if a file has the same place in the present recordings folder as it had in an earlier one. */
+function isMovedWithFolder(oldPath: string, path: string, folder: string): boolean {
+  return !isInside(folder, oldPath) && oldPath.endsWith(sep + relative(folder, path));
 }
 
 /**
