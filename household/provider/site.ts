@@ -160,7 +160,12 @@ export async function startProvider(number: 1 | 2 = 1): Promise<Provider> {
     if (stream === undefined || Date.now() - stream.startedAt >= tokenLifeMs) return send(response, 403, '');
     if (needsCookie && cookieOf(request, 'edge') !== token) return send(response, 403, '');
     if (name === 'master.m3u8') {
-      response.setHeader('set-cookie', `edge=${token}; Path=/${id}; Secure; SameSite=None`);
+      const title = Buffer.from('Tonight’s news').toString('latin1'); // a header has a character for each UTF-8 byte
+      const cookies = [`edge=${token}`, `title=${title}`];
+      response.setHeader(
+        'set-cookie',
+        cookies.map((cookie) => `${cookie}; Path=/; Secure; SameSite=None`),
+      );
       return send(response, 200, masterPlaylist(token));
     }
     if (name === 'advert.m3u8')

@@ -9,6 +9,8 @@ export class SharedCookies implements SessionCookies {
   /** The cookies of responses that arrived while the browser's cookies were being read. They may be missing there. */
   private meanwhile: { url: string; lines: string[] }[] | null = null;
   private readonly onKept: (cookies: Cookie[]) => void;
+  /** The cookies of which these are a copy. */
+  private original: SharedCookies | null = null;
 
   constructor(onKept: (cookies: Cookie[]) => void = () => {}) {
     this.onKept = onKept;
@@ -19,10 +21,18 @@ export class SharedCookies implements SessionCookies {
   }
 
   keep(url: string, lines: string[]): void {
+    this.original?.keep(url, lines);
     if (this.forgotten) return;
     this.meanwhile?.push({ url, lines });
     const kept = lines.map((line) => this.jar.setCookieSync(line, url, { ignoreError: true }));
     this.onKept(kept.filter((cookie) => cookie !== undefined));
+  }
+
+  copy(): SharedCookies {
+    const copy = new SharedCookies();
+    copy.jar = this.jar.cloneSync() ?? copy.jar;
+    copy.original = this;
+    return copy;
   }
 
   all(): Promise<Cookie[]> {

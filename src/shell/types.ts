@@ -239,6 +239,8 @@ export interface SessionCookies {
   headerFor(url: string): string;
   /** Stores the cookies of a response. `lines` are its `Set-Cookie` headers. */
   keep(url: string, lines: string[]): void;
+  /** Returns a copy, which does not get later cookies of the original. The original gets those of the copy. */
+  copy(): SessionCookies;
 }
 
 /** Functions that are called for the network requests of a page, including its frames and workers. */

@@ -1,4 +1,9 @@
 /** Opens the windows of the built agent from its tray icon, with real clicks and keys. */
+import { mkdtempSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Message } from 'dbus-next';
+import dbus from 'dbus-next';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Backend } from '../../household/backend/backend.js';
 import { startBackend } from '../../household/backend/backend.js';
@@ -135,4 +140,34 @@ test('without a tray, a second launch opens the glance; with one, it brings the 
   host = await startTrayHost(desktop.bus);
   await open();
   await expectGlances(0); // it closes when another window gets the focus
+});
+
+test('an agent without a session bus makes way for the one that the user opens on the desktop', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'agent-'));
+  const first = await startAgent({ home }); // as cron starts it
+  const second = await startAgent({ home, env: desktop.env });
+  expect(await first.ended).toBe(0);
+  await second.stop();
+});
+
+test('a desktop without Chromium gets a notification that names it', async () => {
+  const { connection } = desktop.bus;
+  const titles: unknown[] = [];
+  const answers = new Map<string | undefined, [signature: string, body: unknown[]]>([
+    ['GetCapabilities', ['as', [[]]]],
+    ['Notify', ['u', [1]]],
+  ]);
+  connection.addMethodHandler((call: Message) => {
+    const answer = answers.get(call.member);
+    if (answer === undefined) return false;
+    if (call.member === 'Notify') titles.push(call.body[3]);
+    connection.send(dbus.Message.newMethodReturn(call, ...answer));
+    return true;
+  });
+  await connection.requestName('org.freedesktop.Notifications', 0);
+  const PATH = mkdtempSync(join(tmpdir(), 'programs-'));
+  symlinkSync('/usr/bin/setpriv', join(PATH, 'setpriv')); // starts the agent
+  const other = await startAgent({ env: { ...desktop.env, PATH } });
+  await vi.waitFor(() => expect(titles).toContain('KORVA needs Chromium'));
+  await other.stop();
 });

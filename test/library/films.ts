@@ -83,6 +83,13 @@ export async function delaySound(film: string, seconds: number, path: string): P
   return path;
 }
 
+/** Writes a film with the picture of one film and the sound of another. Returns its path. */
+export async function joinTracks(picture: string, sound: string, path: string): Promise<string> {
+  const args = ['-i', picture, '-i', sound, '-map', '0:v', '-map', '1:a', '-c', 'copy', path];
+  await run('ffmpeg', ['-v', 'error', '-nostdin', '-y', ...args]);
+  return path;
+}
+
 /** Copies an MP4 film and puts a cover picture before its video, as some tagging tools do. Returns the copy's path. */
 export async function addCover(film: string, path: string): Promise<string> {
   const cover = ['-f', 'lavfi', '-i', 'color=s=60x90:r=1:d=1', '-map', '0', '-map', '1'];

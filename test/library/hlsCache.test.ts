@@ -29,6 +29,7 @@ import {
   canChangeShape,
   captionsOf,
   delaySound,
+  joinTracks,
   lengthenFilm,
   loseReception,
   makeCaptionedFilm,
@@ -148,6 +149,18 @@ test('opening many films leaves three conversions running, and those that were w
   for (const cached of [watched, ...others.slice(2)]) process.kill(converterOf(cached), 'SIGKILL');
 });
 
+test('a conversion without viewers is halted while another film is watched, until a viewer returns', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const left = await play('left', longFilm);
+  const isHalted = () => / T /.test(readFileSync(`/proc/${converterOf(left)}/stat`, 'utf8'));
+  vi.setSystemTime(Date.now() + 90_000);
+  const watched = await play('other', longFilm);
+  await vi.waitFor(() => expect(isHalted()).toBe(true), 5000);
+  await play('left', longFilm);
+  await vi.waitFor(() => expect(isHalted()).toBe(false), 5000);
+  for (const cached of [left, watched]) process.kill(converterOf(cached), 'SIGKILL');
+});
+
 test.each([
   ['h264', 'ac3'],
   ['mpeg2', 'aac'],
@@ -175,6 +188,14 @@ test.each([
     expect(await soundSecondsOf(join(cached.cacheDir, 'seg_00000.ts'))).toBeGreaterThan(3);
   },
 );
+
+test('every segment has sound, also when the sound of the film ends before the picture', async () => {
+  const short = await makeFilm(join(films, 'song.mp4'), { seconds: 5 });
+  const cached = await play('short-sound', await joinTracks(film, short, join(films, 'short sound.mkv')));
+  await whole(cached);
+  expect(await soundSecondsOf(cached.playlistPath)).toBeCloseTo(20, 0);
+  expect(await soundSecondsOf(join(cached.cacheDir, 'seg_00001.ts'))).toBeGreaterThan(3);
+});
 
 test('reuses a finished conversion until its source file is replaced, whatever the modification times are', async () => {
   const source = await makeFilm(join(films, 'replaced.mp4'));

@@ -3,6 +3,7 @@ import {
   appendFileSync,
   copyFileSync,
   existsSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   realpathSync,
@@ -24,7 +25,6 @@ let importer: typeof import('../../src/services/library/libraryImporter.js');
 let pending: typeof import('../../src/services/library/pendingImports.js');
 
 beforeEach(async () => {
-  rmSync(join(homedir(), 'Trevik'), { recursive: true, force: true });
   home = await startLibraryHousehold();
   await load();
 });
@@ -200,24 +200,35 @@ test('a scan right after a recording was renamed keeps its item, although the re
   expect(items()).toEqual(before);
 });
 
-test('a recording that was moved to a new drive, which rounds its time, still plays, but is not deleted, because it may be a copy', async () => {
-  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
-  const { findRecording } = await import('../../src/services/library/importedRecordings.js');
-  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-  const news = recorded('Show/News', { recordingId: 'r-1' });
-  await importer.importRecording(news);
-  const newPath = join(home.root, 'New drive', 'Show', 'News.ts');
-  mkdirSync(dirname(newPath), { recursive: true });
-  copyFileSync(news.filePath, newPath);
-  utimesSync(newPath, 1_800_000_000, 1_800_000_000);
-  rmSync(news.filePath);
+test.each(['moved', 'copied', 'moved and later renamed'])(
+  'a recording on a new drive, which rounds its time, is deleted there after it was %s',
+  async (how) => {
+    const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+    const { findRecording, followMovedRecordings } = await import(
+      '../../src/services/library/importedRecordings.js'
+    );
+    const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+    const news = recorded('Show/News', { recordingId: 'r-1' });
+    await importer.importRecording(news);
+    const newDrive = join(home.root, 'New drive');
+    const newPath = join(newDrive, 'Show', 'News.ts');
+    mkdirSync(dirname(newPath), { recursive: true });
+    copyFileSync(news.filePath, newPath);
+    utimesSync(newPath, 1_800_000_000, 1_800_000_000);
+    if (how !== 'copied') rmSync(news.filePath);
 
-  await setRecordingsDir(join(home.root, 'New drive'));
-  expect(await findRecording('r-1')).toBe(newPath);
-  home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
-  expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
-  expect(existsSync(newPath)).toBe(true);
-});
+    await setRecordingsDir(newDrive);
+    expect(await findRecording('r-1')).toBe(how === 'copied' ? news.filePath : newPath);
+    if (how.includes('renamed')) {
+      renameSync(newPath, join(newDrive, 'Our favourite.ts'));
+      await followMovedRecordings(0);
+    }
+    home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
+    expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
+    expect(existsSync(news.filePath)).toBe(how === 'copied');
+    expect(readdirSync(newDrive, { recursive: true })).toEqual(['Show']);
+  },
+);
 
 test.each([
   ['the recording', false],
@@ -227,8 +238,8 @@ test.each([
   async (_, isFileGone) => {
     const recordings = await useRecordingsFolder();
     const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-    const news = recorded('News');
-    const copy = join(recordings, 'Our favourite.ts');
+    const news = recorded('Show/News');
+    const copy = join(recordings, 'News.ts');
     copyFileSync(news.filePath, copy);
     for (const path of [news.filePath, copy]) utimesSync(path, 1_800_000_000, 1_800_000_000); // file managers keep the time
     await importer.importRecording(news);
@@ -249,13 +260,15 @@ test.each([
 
 test('deletes a recording, but no other file, in a folder that was the recordings folder before', async () => {
   const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-  const news = recorded('News');
-  const diary = home.addFilm('Recordings/Diary.ts');
+  const news = recorded('Show/News', { recordingId: 'r-1' });
+  const diary = home.addFilm('Recordings/Show/Diary.ts');
+  const secondName = join(home.root, 'Recordings', 'r-1.ts');
+  linkSync(news.filePath, secondName); // as on Windows
   await importer.importRecording(news);
   for (const source_path of [news.filePath, diary])
     home.backend.libraryItems.purgeQueue.push({ id: source_path, source_path });
   expect(await runPurgeOnce()).toMatchObject({ confirmed: 1, refused: 1 });
-  expect([news.filePath, diary].map(existsSync)).toEqual([false, true]);
+  expect([news.filePath, secondName, diary].map(existsSync)).toEqual([false, false, true]);
 });
 
 test('a scan keeps the items of recordings that are renamed or moved while it reads the folders', async () => {

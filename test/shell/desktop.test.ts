@@ -76,6 +76,7 @@ test('shows the tray icon after every start of the tray, builds the menu when it
     expect(await host.read('IconPixmap')).toEqual([[1, 1, Buffer.from([200, 1, 2, 3])]]);
     await host.click(1200, 10);
     await host.click(0, 0);
+    await host.click(0, 25); // as on MATE
     recordings += 1;
     const open = await host.openMenu();
     recordings += 1;
@@ -89,6 +90,7 @@ test('shows the tray icon after every start of the tray, builds the menu when it
     await host.clickRow(find(find(open, 'Direct')?.rows ?? [], 'Off'));
     expect(clicked.splice(0)).toEqual([
       { x: 1200, y: 10 },
+      null,
       null,
       'folder',
       ['surround', false],

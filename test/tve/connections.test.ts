@@ -173,6 +173,16 @@ test('of two recordings that can only have one connection, the one that began fi
   expect(rest.isOver).toBe(false);
 });
 
+test('a recording goes on in the same file when the provider ends the connection after a while', async () => {
+  const recording = await record('one');
+  passTime();
+  sent.get('one')?.destroy();
+  await vi.waitFor(() => expect(requests).toEqual(['one', 'one']));
+  sent.get('one')?.destroy(); // this time at once, as after a short film which says that the account has expired
+  await vi.waitFor(() => expect(recording.isOver).toBe(true));
+  expect(requests).toEqual(['one', 'one']);
+});
+
 test('a recording whose programme is over ends as planned when the next programme needs its connection', async () => {
   const end = vi.fn();
   const padding = await record('one', 1, Date.now(), end);

@@ -299,6 +299,24 @@ test('carries a playlist channel, whose address leads to the stream again after 
   await expectRedirect('/list.m3u8');
 });
 
+test('two channels play at the same time when their server gives both a cookie of the same name', async () => {
+  await startPlaylistRelay();
+  onTestFinished(stopPlaylistRelay);
+  site.removeAllListeners('request').on('request', (req: IncomingMessage, res: ServerResponse) => {
+    const [, channel, file] = (req.url ?? '').split('/');
+    const cookie = `stream=${channel}`;
+    if (file === 'master.m3u8') {
+      res.setHeader('set-cookie', `${cookie}; Path=/`);
+      res.end('#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,RESOLUTION=640x360\nvideo.m3u8\n');
+    } else res.writeHead(req.headers.cookie === cookie ? 200 : 403).end(mediaPlaylist);
+  });
+  const masters = [];
+  for (const channel of ['one', 'two'])
+    masters.push(await get(webInputArgs(`${base}/${channel}/master.m3u8`).at(-1) ?? ''));
+  const videos = await Promise.all(masters.map(({ text }) => get(text.trim().split('\n').at(-1) ?? '')));
+  expect(videos.map(({ status }) => status)).toEqual([200, 200]);
+});
+
 test.each([
   ['', ''],
   [' and encrypts it', KEY_TAG],

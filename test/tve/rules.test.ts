@@ -36,13 +36,15 @@ test('recognises the requests of a bot check, but not scripts that only protect 
   expect(
     [
       'https://tv.example/cdn-cgi/challenge-platform/h/b',
+      'https://tv.example/cdn-cgi/challenge-platform/scripts/jsd/main.js',
+      'https://tv.example/cdn-cgi/challenge-platform/h/g/jsd/r/0.5:1798:abc/9b1',
       'broken /_Incapsula_Resource',
       'https://client.perimeterx.net/PX1/captcha.js',
       'https://client.perimeterx.net/PX1/main.min.js',
       'https://www.google.com/recaptcha/api.js',
       'broken',
     ].map(isChallengeRequest),
-  ).toEqual([true, true, true, false, false, false]);
+  ).toEqual([true, false, false, true, true, false, false, false]);
 });
 
 const variant = (attributes: string, uri = 'v.m3u8') => `#EXT-X-STREAM-INF:${attributes}\n${uri}\n`;

@@ -1,4 +1,5 @@
 /** Converts videos with ffmpeg for the HLS cache and the download cache. */
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import type { MediaResult } from '../media/mediaProcess.js';
 import { REPEAT_PICTURES, runMediaProcess, startMediaProcess } from '../media/mediaProcess.js';
@@ -14,6 +15,8 @@ export interface Conversion {
   /** ffmpeg's arguments after the source, of which only the first video stream has been selected. */
   outputArgs: readonly string[];
   signal: AbortSignal;
+  /** While this returns true, ffmpeg is halted, so that other conversions get its computing time. */
+  shouldWait?: () => boolean;
   logTag?: string;
   niceness?: number;
   onErrorLine?: (line: string) => void;
@@ -29,6 +32,7 @@ export class SourceEndedError extends Error {}
 
 const MAX_ERROR_CHARS = 300;
 const FULL_DRIVE_CHECK_MS = 1000;
+const WAIT_CHECK_MS = 1000;
 /** Until ffmpeg has read the first sound, which can start late, it keeps the video in memory: up to this many frames. */
 const MAX_EARLY_FRAMES = 10_000;
 /** ffmpeg's messages when a drive is unplugged or a network share stops answering. It then still exits with status 0. */
@@ -55,7 +59,8 @@ export async function convertVideo(conversion: Conversion): Promise<void> {
 }
 
 async function runConversion(conversion: Conversion): Promise<void> {
-  const { source, inputArgs, outputArgs, signal, logTag, niceness, onErrorLine, onOutput } = conversion;
+  const { source, inputArgs, outputArgs, signal, shouldWait, logTag, niceness, onErrorLine, onOutput } =
+    conversion;
   const [version, identity] = await Promise.all([fileVersion(source), identityOf(source)]);
   const base = ['-nostdin', '-y', '-hide_banner', '-loglevel', 'error'];
   // The capital V leaves out cover pictures, which some films list before their video.
@@ -77,10 +82,13 @@ async function runConversion(conversion: Conversion): Promise<void> {
     },
   });
   if (onOutput) child.stdout?.setEncoding('utf8').on('data', onOutput);
-  const [code, killedBy] = await once(child, 'close').catch((error: unknown) => {
-    signal.throwIfAborted(); // throws the reason of the abort, which says more
-    throw error;
-  });
+  const stopHalting = shouldWait && haltWhile(shouldWait, child);
+  const [code, killedBy] = await once(child, 'close')
+    .catch((error: unknown) => {
+      signal.throwIfAborted(); // throws the reason of the abort, which says more
+      throw error;
+    })
+    .finally(stopHalting);
   if (!isWrittenWhole) throw new DriveFullError('the drive is full');
   if (code !== 0) {
     const details = errors.trim().slice(0, MAX_ERROR_CHARS);
@@ -94,6 +102,17 @@ async function runConversion(conversion: Conversion): Promise<void> {
   if (isReadWhole && versionNow !== null && (await identityOf(source)) !== identity)
     throw new SourceEndedError('the source was replaced while it was read');
   throw new Error('the source went away or changed while it was read');
+}
+
+/** Halts the process whenever `shouldWait` returns true. Returns the function to call when the process has ended. */
+function haltWhile(shouldWait: () => boolean, child: ChildProcess): () => void {
+  let isHalted = false;
+  const timer = setInterval(() => {
+    if (process.platform === 'win32' || shouldWait() === isHalted) return;
+    isHalted = !isHalted;
+    child.kill(isHalted ? 'SIGSTOP' : 'SIGCONT');
+  }, WAIT_CHECK_MS).unref();
+  return () => clearInterval(timer);
 }
 
 /**

@@ -1,5 +1,5 @@
 /** Stores which recordings of this agent were imported into the library. Their files may always be served. */
-import { basename, dirname, resolve } from 'node:path';
+import { basename, dirname, relative, resolve, sep } from 'node:path';
 import { isInside } from '../../util/isInside.js';
 import { mapInTurns } from '../../util/mapInTurns.js';
 import { asRecord, errorText, textOrNull } from '../../util/records.js';
@@ -72,19 +72,25 @@ export async function assertOwnRecording(path: string): Promise<string | null> {
 }
 
 /**
- * Returns where the household has moved the recording that the backend knows by this path, or null. Only a file that was renamed
- * within the recordings folder counts. On another drive, nothing tells the recording from a copy that the household keeps.
+ * Returns where the household has moved the recording that the backend knows by this path, or null. Only a renamed file, and one that
+ * was moved together with the whole recordings folder, is certain to be the recording. Others may be copies that the household keeps.
  */
 export async function findMovedRecording(path: string): Promise<string | null> {
   const folder = await realpath(resolveRecordingsDir()).catch(() => null);
-  if (folder === null || !isInside(folder, path)) return null;
+  const known = recordsOf(path);
+  if (folder === null || known.length === 0) return null;
+  if (!isInside(folder, path)) await followMovedRecordings(); // the recordings folder has been changed
+  const oldPlace = await realpath(path).catch(() => null);
+  if (known.every(({ real_path }) => real_path === oldPlace)) return null;
   const moved = await assertOwnRecording(path);
-  if (moved === null) return null;
+  if (moved === null || moved === oldPlace || !isInside(folder, moved)) return null;
   const [version, number] = await Promise.all([fileVersion(moved), fileNumber(moved)]);
-  const isSame = recordsOf(path).some(
-    ({ file_version, file_number }) => file_version === version && file_number === number,
+  const isSame = known.some(
+    ({ file_version, file_number }) =>
+      file_version === version &&
+      (isMovedWithFolder(path, moved, folder) || (number !== null && file_number === number)),
   );
-  return number !== null && isSame ? moved : null;
+  return isSame ? moved : null;
 }
 
 /**
@@ -114,7 +120,8 @@ export async function followMovedRecordings(sharedForMs = LIST_SHARED_FOR_MS): P
     if (path === undefined) continue;
     record.file_version = versions.get(path);
     // Only now is it certain that this is the recording. A file that is found elsewhere later may be a copy.
-    if (version === undefined) record.file_number = (await fileNumber(path)) ?? undefined;
+    if (version === undefined || isMovedWithFolder(oldPath, path, folder))
+      record.file_number = (await fileNumber(path)) ?? undefined;
     if (path !== oldPath) {
       console.log(`[library] "${record.program_title}" was moved from ${oldPath} to ${path}`);
       record.real_path = path;
@@ -123,6 +130,11 @@ export async function followMovedRecordings(sharedForMs = LIST_SHARED_FOR_MS): P
     records.set(name, record);
     ownFiles = null;
   }
+}
+
+/** Returns true if a file has the same place in the present recordings folder as it had in an earlier one. */
+function isMovedWithFolder(oldPath: string, path: string, folder: string): boolean {
+  return !isInside(folder, oldPath) && oldPath.endsWith(sep + relative(folder, path));
 }
 
 /**

@@ -21,6 +21,8 @@ export interface MediaStream {
   channels: number | null;
   /** The places of the speakers, such as "5.1"; null when ffprobe cannot name them. */
   channelLayout: string | null;
+  /** At which second the track ends, as the file announces it. */
+  endSec: number | null;
 }
 
 export interface SoundTrack extends MediaStream {
@@ -179,6 +181,8 @@ function parseFacts(value: unknown): MediaFacts {
         side_data_list,
         channels,
         channel_layout,
+        duration,
+        tags,
       } = asRecord(stream);
       const sideData = Array.isArray(side_data_list) ? side_data_list : [];
       return {
@@ -192,9 +196,16 @@ function parseFacts(value: unknown): MediaFacts {
         isRotated: sideData.some((data) => Boolean(numberOrNull(asRecord(data).rotation))),
         channels: numberOrNull(channels),
         channelLayout: textOrNull(channel_layout),
+        endSec: numberOrNull(duration) ?? parseTime(asRecord(tags).DURATION), // Matroska has only the tag
       };
     }),
   };
+}
+
+/** Parses a time such as "01:30:00.040000000". */
+function parseTime(value: unknown): number | null {
+  const parts = textOrNull(value)?.split(':') ?? [];
+  return parts.length === 3 ? numberOrNull(parts.reduce((sum, part) => 60 * sum + Number(part), 0)) : null;
 }
 
 function hasFlag(stream: unknown, flag: string): boolean {

@@ -13,6 +13,7 @@ import { resolveRecordingsDir } from '../core/paths.js';
 import { getRecordingsDir } from '../core/recordingsDir.js';
 import { noteRecordingFile } from '../core/recordingsOnDisk.js';
 import { getAgentId } from '../core/userConfig.js';
+import { flatLinkPathOf } from '../recording/captureFile.js';
 import { isBeingWatched } from './hlsCache.js';
 import {
   findMovedRecording,
@@ -145,14 +146,18 @@ async function purge(
   findNames: FindNames,
   inLibraryMs: number,
 ): Promise<Verdict> {
-  if (!(await isDriveThere(path))) return 'skipped'; // the file may still exist, so the entry stays in the queue
   if (!(await readImportedRecordings())) return 'skipped'; // the recording could not be forgotten
+  const records = recordsOf(path);
+  /** Where the file was last found. */
+  const place = records.at(-1)?.real_path ?? path;
+  if (!(await isDriveThere(place))) return 'skipped'; // the file may still exist, so the entry stays in the queue
   // Without the file, the picture would stop. A later pass deletes it.
-  const ids = [String(id), ...recordsOf(path).map((record) => record.recording_id)];
-  if (ids.some(isBeingWatched)) return 'skipped';
+  if ([String(id), ...records.map((record) => record.recording_id)].some(isBeingWatched)) return 'skipped';
+  const moved = await findMovedRecording(path);
+  const file = moved ?? path;
   let stats: Stats | null;
   try {
-    stats = await ifThere(lstat(path));
+    stats = await ifThere(lstat(file));
   } catch (error) {
     console.warn(`[purgeWorker] lstat failed for ${path}`, error);
     return 'failed';
@@ -161,19 +166,18 @@ async function purge(
     console.warn(`[purgeWorker] REFUSED purge of ${path} — is a directory; leaving row queued`);
     return 'refused';
   }
-  if (stats !== null && stats.ctimeMs > inLibraryMs) {
+  if (stats !== null && moved === null && stats.ctimeMs > inLibraryMs) {
     console.log(`[purgeWorker] kept ${path} — it has been replaced since the item was removed`);
     return 'confirmed';
   }
-  const file = stats === null ? await findMovedRecording(path) : path;
-  if (file === null) {
+  if (stats === null) {
     // A drive can be mounted anywhere, such as a network share in the user's home. The file may still be on it.
-    if (!(await hasFolderContent(path, folders))) return 'skipped';
+    if (!(await hasFolderContent(place, folders))) return 'skipped';
     forgetImportedRecording(path);
     return 'confirmed';
   }
   // A recording of this agent can also be in an earlier recordings folder, for example on a disk that has become too small.
-  const earlier = recordsOf(path).map(({ source_path }) => folderAt(dirname(source_path)));
+  const earlier = records.map(({ source_path }) => folderAt(dirname(source_path)));
   const target = await assertPathUnderFolders(file, [...folders, ...earlier]);
   if (target === null) {
     console.warn(
@@ -181,7 +185,10 @@ async function purge(
     );
     return 'refused';
   }
-  const siblings = await unlinkFlatSiblings(target, findNames);
+  const oldNames = records.map((record) =>
+    flatLinkPathOf(dirname(dirname(record.source_path)), record.recording_id),
+  );
+  const siblings = await unlinkFlatSiblings(target, findNames, oldNames);
   try {
     await ifThere(unlink(target));
   } catch (error) {
@@ -235,14 +242,18 @@ function createNameFinder(): FindNames {
 
 /**
  * Deletes the other names of a recording, `<recordingId>.ts` in the recordings folder, and returns them. On
- * Windows these are hard links, which would keep the disk space in use.
+ * Windows these are hard links, which would keep the disk space in use. `oldNames` are those in an earlier recordings folder.
  */
-async function unlinkFlatSiblings(target: string, findNames: FindNames): Promise<string[]> {
+async function unlinkFlatSiblings(
+  target: string,
+  findNames: FindNames,
+  oldNames: readonly (string | null)[],
+): Promise<string[]> {
   const stats = await lstat(target, { bigint: true }).catch(() => null);
   if (stats === null) return [];
   const removed: string[] = [];
-  for (const path of await findNames(stats))
-    if (path !== target && (await unlinkSibling(path, target, stats))) removed.push(basename(path));
+  for (const path of new Set([...(await findNames(stats)), ...oldNames]))
+    if (path && path !== target && (await unlinkSibling(path, target, stats))) removed.push(basename(path));
   return removed;
 }
 

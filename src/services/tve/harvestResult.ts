@@ -1,5 +1,7 @@
 /** The result of a harvest: the live stream of a network, or why none was found. */
 
+import type { SessionCookies } from '../../shell/types.js';
+
 export interface HarvestTarget {
   /** The network's id in the catalog. */
   id: string;
@@ -26,6 +28,8 @@ export interface HarvestSuccess {
   masterText: string;
   /** The page's own request headers, to be sent with every further request for the stream. */
   headers: Record<string, string>;
+  /** The stream's own cookies: the one that another network gets from the same servers may have the same name. */
+  cookies?: SessionCookies;
   encryption: 'none' | 'aes128';
 }
 

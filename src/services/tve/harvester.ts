@@ -4,7 +4,7 @@
  * person, the harvest ends.
  */
 import { shell } from '../../shell/index.js';
-import type { PageWatcher, WatchedRequest, WatchedResponse } from '../../shell/types.js';
+import type { PageWatcher, SessionCookies, WatchedRequest, WatchedResponse } from '../../shell/types.js';
 import { isFetchableUrl, logSafeUrl } from '../tuners/channelSourceMap.js';
 import { classifyPageResponse, headerOf, isChallengeRequest } from './botSignals.js';
 import type { HarvestFailure, HarvestResult, HarvestTarget } from './harvestResult.js';
@@ -193,20 +193,21 @@ export async function judgeCandidate(
   url: string,
   headers: Record<string, string>,
 ): Promise<HarvestResult | 'finished' | 'missing'> {
-  const candidate = await readPlaylist(url, headers);
+  const cookies = shell().providerBrowser.cookies.copy();
+  const candidate = await readPlaylist(url, headers, cookies);
   if (candidate.state !== 'live') return candidate.state;
   const { text, finalUrl } = candidate;
   const renditions = isMasterPlaylist(text) ? chosenRenditions(text, finalUrl) : [];
   if (renditions === null) return 'missing';
   let encryption: EncryptionClass = classifyEncryption(text);
   for (const uri of renditions) {
-    const rendition = isFetchableUrl(uri) ? await readPlaylist(uri, headers) : MISSING;
+    const rendition = isFetchableUrl(uri) ? await readPlaylist(uri, headers, cookies) : MISSING;
     if (rendition.state === 'missing') return UNREADABLE;
     if (rendition.state === 'finished') return 'finished';
     encryption = strongerEncryption(encryption, classifyEncryption(rendition.text));
   }
   if (encryption === 'drm') return DRM;
-  return { ok: true, masterUrl: url, masterBase: finalUrl, masterText: text, headers, encryption };
+  return { ok: true, masterUrl: url, masterBase: finalUrl, masterText: text, headers, cookies, encryption };
 }
 
 /** Returns the addresses of the chosen renditions, or null if none can be recorded. */
@@ -222,9 +223,13 @@ function chosenRenditions(masterText: string, baseUrl: string): string[] | null 
   }
 }
 
-async function readPlaylist(url: string, headers: Record<string, string>): Promise<ReadPlaylist> {
+async function readPlaylist(
+  url: string,
+  headers: Record<string, string>,
+  cookies: SessionCookies,
+): Promise<ReadPlaylist> {
   try {
-    const answer = await fetchText(sessionUpstreamFetch, url, headers);
+    const answer = await fetchText(sessionUpstreamFetch, url, headers, cookies);
     return { ...answer, state: playlistState(answer) };
   } catch {
     return MISSING;

@@ -5,7 +5,7 @@ export const CHALLENGE_DOMAINS = ['challenges.cloudflare.com', 'hcaptcha.com', '
 
 /** Parts of addresses that occur only in bot checks. */
 export const CHALLENGE_PATHS = [
-  /\/cdn-cgi\/challenge-platform\//,
+  /\/cdn-cgi\/challenge-platform\/(?!.*\bjsd\/)/, // "jsd" is a script that the service adds to every ordinary page
   /\/_Incapsula_Resource/,
   /captcha-delivery\.com/,
   /\/px\/captcha/,

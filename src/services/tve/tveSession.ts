@@ -26,6 +26,8 @@ export type UpstreamFetch = (
   url: string,
   headers: Record<string, string>,
   signal: AbortSignal,
+  /** By default, the current ones of the session. */
+  cookies?: SessionCookies,
 ) => Promise<UpstreamResponse>;
 
 export interface FetchedText {
@@ -65,8 +67,7 @@ export function createUpstreamFetch(
 ): UpstreamFetch {
   const keepAlive = { keepAlive: true }; // a new connection for each segment costs about 50% more
   const agents = { http: new http.Agent(keepAlive), https: new https.Agent({ ...keepAlive, ...tls }) };
-  return async (url, headers, signal) => {
-    const cookies = currentCookies();
+  return async (url, headers, signal, cookies = currentCookies()) => {
     let address = url;
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
       const cookie = cookies.headerFor(address);
@@ -88,9 +89,10 @@ export async function fetchText(
   fetch: UpstreamFetch,
   url: string,
   headers: Record<string, string>,
+  cookies?: SessionCookies,
 ): Promise<FetchedText> {
   return timed(async (signal) => {
-    const { status, url: finalUrl, body } = await fetch(url, headers, signal);
+    const { status, url: finalUrl, body } = await fetch(url, headers, signal, cookies);
     if (status >= 200 && status <= 299) return { status, text: await readBody(body), finalUrl };
     body.destroy();
     return { status, text: '', finalUrl };

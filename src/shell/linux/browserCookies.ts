@@ -23,7 +23,7 @@ function fromBrowser(cookie: JsonRecord): Cookie {
   const domain = String(cookie.domain);
   return new Cookie({
     key: String(name),
-    value: String(value),
+    value: Buffer.from(String(value)).toString('latin1'), // as in the headers of Node.js: a character for each UTF-8 byte
     domain: domain.replace(/^\./, ''), // a leading dot means that the cookie is valid for subdomains, too
     hostOnly: !domain.startsWith('.'),
     path: String(path),
@@ -41,7 +41,7 @@ function forBrowser(cookie: Cookie): JsonRecord {
   const policy = { strict: 'Strict', lax: 'Lax', none: 'None' }[sameSite ?? ''];
   return {
     name: key,
-    value,
+    value: Buffer.from(value, 'latin1').toString(),
     path,
     secure,
     httpOnly,

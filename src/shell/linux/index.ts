@@ -19,6 +19,11 @@ import { createTray } from './tray.js';
 import { createWindows } from './windows.js';
 
 const APP_NAME = 'KORVA';
+/** Many desktops have only another browser. Without this notification, a click on the tray icon would do nothing at all. */
+const BROWSER_NEEDED = {
+  title: 'KORVA needs Chromium',
+  body: 'Install the package “chromium”, then click the KORVA icon. Until then, KORVA can’t open its windows or sign in.',
+};
 
 /** The environment variables that lead to the user's desktop. After a logout and a login, they can have new values. */
 const DESKTOP_VARIABLES = [
@@ -73,10 +78,15 @@ export function createLinuxShell(): Shell {
       ['sleep signals', power.connect(system, session)],
     ];
     const found = await Promise.all(parts.map(([, present]) => Promise.resolve(present).catch(() => false)));
-    return parts.flatMap(([name], index) => (found[index] ? [] : [name]));
+    const missing = parts.flatMap(([name], index) => (found[index] ? [] : [name]));
+    if (hasDisplay() && missing.includes('browser') && notifications.isSupported())
+      notifications.show(BROWSER_NEEDED);
+    return missing;
   }
 
   async function moveTo(address: string): Promise<void> {
+    // Started without a session bus, as by cron, this agent cannot read the stored sign-in. The new program takes its place.
+    if (session === null) return lifecycle.quit();
     const variables = new URLSearchParams(address);
     for (const name of DESKTOP_VARIABLES) {
       const value = variables.get(name);

@@ -24,9 +24,8 @@ export interface LinuxTray extends ShellTray {
 export function createTray(appName: string): LinuxTray {
   const clicks: ((at: { x: number; y: number } | null) => void)[] = [];
   const menu = new TrayMenu();
-  const item = new TrayItem(appName, (x, y) =>
-    runAll('tray click', clicks, x === 0 && y === 0 ? null : { x, y }),
-  );
+  // Some desktops do not tell where the icon is. They give 0 for both, or on MATE the height of the panel for `y`.
+  const item = new TrayItem(appName, (x, y) => runAll('tray click', clicks, x === 0 ? null : { x, y }));
   let bus: Bus | null = null;
   let trayPresent = false;
   let created = false;

@@ -37,6 +37,7 @@ import {
   isAbandoned,
   PLAYLIST_FILENAME,
   PROFILE_FILENAME,
+  shouldWait,
   VERSION_FILE,
 } from './renditions.js';
 
@@ -61,6 +62,8 @@ export interface SourceProbe {
   audioChannels: number | null;
   /** True if the sound starts so late that the first segment could be without any. */
   isAudioLate: boolean;
+  /** True if the sound ends so early that segments would be without any. Browsers stop there, so silence is added. */
+  isAudioShort: boolean;
   /** ffmpeg's arguments that select the audio streams. */
   audioMap: string[];
 }
@@ -100,6 +103,9 @@ const AMPLE_BITRATE = 20_000_000;
 const LEAST_BITRATE = 300_000;
 /** The picture's share of the bitrate. The rest is for the sound. */
 const VIDEO_SHARE = 0.7;
+
+/** Before the loudness is levelled, which takes most of the time of a conversion, and three times as long for surround sound. */
+const MIX_DOWN = 'aformat=channel_layouts=mono|stereo';
 
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
 const AUDIO_CODECS_OF_CAPS: Record<string, string> = { a: 'ac3', e: 'eac3' };
@@ -175,10 +181,11 @@ async function prepareFolder({ dir }: Rendition): Promise<void> {
 }
 
 async function generate(
-  { kind, cacheId, dir }: Rendition,
+  rendition: Rendition,
   { path, version, caps, offsetSec }: GenerationSource,
   signal: AbortSignal,
 ): Promise<void> {
+  const { kind, cacheId, dir } = rendition;
   const source = await probeSource(path, offsetSec, signal);
   const copy = directDecisions(source, caps);
   // A copy of a large film would fill the drive within a minute, and end. Most films become smaller when they are converted.
@@ -192,20 +199,23 @@ async function generate(
   const seekArgs = copy.video === copy.audio ? [] : ['-noaccurate_seek'];
   const isStereoFromAc3 =
     !copy.audio && !surroundAudioEnabled() && source.audioCodecs.some((codec) => /^e?ac3$/.test(codec));
+  const inputArgs = [
+    ...(isStereoFromAc3 ? await stereoDecodingArgs() : []),
+    ...(seconds > 0 ? [...seekArgs, '-ss', String(seconds)] : []),
+  ];
   await convertVideo({
     source: path,
-    inputArgs: [
-      ...(isStereoFromAc3 ? await stereoDecodingArgs() : []),
-      ...(seconds > 0 ? [...seekArgs, '-ss', String(seconds)] : []),
-    ],
+    // While ffmpeg reads picture and sound together, it only notices at the end of the film that the sound has ended.
+    inputArgs: source.isAudioShort ? [...inputArgs, '-i', path, ...inputArgs] : inputArgs,
     outputArgs: [
-      ...[...source.audioMap, ...(await buildCodecArgs(copy, source))],
+      ...[...source.audioMap, ...(await buildCodecArgs(copy, source, offsetSec))],
       ...(copy.video ? [] : await limitSizeArgs(source, offsetSec)),
       ...['-f', 'hls', '-hls_time', String(SEGMENT_SEC), '-hls_segment_type', 'mpegts'],
       ...['-hls_playlist_type', 'event', '-hls_flags', 'independent_segments'],
       ...['-hls_segment_filename', join(dir, 'seg_%05d.ts'), join(dir, PLAYLIST_FILENAME)],
     ],
     signal,
+    shouldWait: () => shouldWait(rendition),
     logTag: `[hlsCache] generate start ${name} (${codecs})`,
     onErrorLine: (line) => console.error(`[hlsCache:${name}] ${line}`),
   });
@@ -247,24 +257,29 @@ async function probeSource(path: string, offsetSec: number, signal: AbortSignal)
   const [first] = audio;
   const soundStartSec = first ? await soundStartOf(path, first, signal) : null;
   const isAudioLate = soundStartSec !== null && soundStartSec - offsetSec > LATE_SOUND_SEC;
+  const video = videoOf(facts);
+  const isAudioShort =
+    !canSoundHaveGaps(facts) && (video?.endSec ?? 0) - (first?.endSec ?? Infinity) > SEGMENT_SEC;
   const isRotated = facts.streams.some((stream) => stream.isRotated); // HLS segments cannot tell players to turn it
   const copyableVideo = isRotated ? null : copyableVideoOf(facts);
   const canSeek = copyableVideo !== 'h264' || (await startsAtAllKeyframes(path, signal));
   return {
     durationSec: facts.durationSec,
-    video: videoOf(facts),
+    video,
     copyableVideo: canSeek ? copyableVideo : null,
     audioCodecs: audio.map(({ codec }) => codec),
     isAudioCopyable:
       first !== undefined &&
       !isAudioLate &&
+      !isAudioShort &&
       audio.every(
         ({ codec, channelLayout }) =>
           codec !== 'aac' || (!canSoundHaveGaps(facts) && canJoinAac(channelLayout)),
       ),
     audioChannels: first?.channels || null,
     isAudioLate,
-    audioMap: audio.flatMap(({ index }) => ['-map', `0:a:${index}`]),
+    isAudioShort,
+    audioMap: audio.flatMap(({ index }) => ['-map', `${isAudioShort ? 1 : 0}:a:${index}`]),
   };
 }
 
@@ -278,8 +293,8 @@ function profileOf({ video, audioCodecs }: SourceProbe, copy: CopyDecision) {
   };
 }
 
-async function buildCodecArgs(copy: CopyDecision, source: SourceProbe): Promise<string[]> {
-  const { audioChannels, isAudioLate } = source;
+async function buildCodecArgs(copy: CopyDecision, source: SourceProbe, offsetSec: number): Promise<string[]> {
+  const { audioChannels, isAudioLate, isAudioShort } = source;
   const video = copy.video
     ? ['-c:v', 'copy', ...skipDamageArgs(source.video?.codec)]
     : [
@@ -287,10 +302,15 @@ async function buildCodecArgs(copy: CopyDecision, source: SourceProbe): Promise<
         // Players can start at every segment, and see there when a recording changes between 4:3 and 16:9.
         ...['-x264-params', 'repeat-headers=1', '-force_key_frames', `expr:gte(t,n_forced*${SEGMENT_SEC})`],
       ];
-  const filter = `${FILL_LOST_SOUND}${isAudioLate ? ':first_pts=0' : ''},${withAacLayout(LOUDNORM_FILTER)}`;
+  const filters = [
+    `${FILL_LOST_SOUND}${isAudioLate ? ':first_pts=0' : ''}`,
+    ...(surroundAudioEnabled() ? [] : [MIX_DOWN]),
+    withAacLayout(LOUDNORM_FILTER),
+    ...(isAudioShort ? [`apad=whole_dur=${Number(source.video?.endSec) - offsetSec}`] : []),
+  ];
   const audio = copy.audio
     ? ['-c:a', 'copy']
-    : ['-af', filter, ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' })];
+    : ['-af', filters.join(), ...buildAudioArgs({ channels: audioChannels, stereoBitrate: '160k' })];
   return [...video, ...audio];
 }
 

@@ -134,6 +134,12 @@ export function mayBePaused(rendition: Rendition): boolean {
   return lastMs - firstMs > WATCHED_AFTER_MS && Date.now() - lastMs < MAX_PAUSE_MS;
 }
 
+/** Returns true for a running conversion that no player requests, while another one is being watched. */
+export function shouldWait(rendition: Rendition): boolean {
+  const isRequested = (key: string) => Date.now() - (requests.get(key)?.lastMs ?? 0) < PLAYER_SILENCE_MS;
+  return !isRequested(keyOf(rendition)) && [...jobs.keys()].some(isRequested);
+}
+
 /**
  * Returns true for a running conversion whose viewer has left within a minute, while several videos that were opened later
  * are being converted. Otherwise someone who looks into many films would slow down all other viewers for an hour.

@@ -8,6 +8,7 @@ import { PLAYER_HEADERS } from '../../../util/webSource.js';
 import type { UpstreamFetch, UpstreamResponse } from '../tveSession.js';
 import { channelFile, MASTER_FILE } from './addresses.js';
 import { endPadding, importanceOf, PADDING, precedes, UNWATCHED, WATCHED } from './precedence.js';
+import type { Programs } from './samePids.js';
 import { passOn } from './sharedStream.js';
 
 interface Connection {
@@ -15,6 +16,8 @@ interface Connection {
   readonly fetch: UpstreamFetch;
   /** The responses to the agent's ffmpeg processes that receive the channel. */
   readonly readers: Set<ServerResponse>;
+  /** The PIDs with which the stream began, also if the provider sends it with others after an interruption. */
+  readonly programs: Programs;
   readonly end: AbortController;
   /** When it was last requested, in epoch ms. */
   requestedAt: number;
@@ -43,6 +46,8 @@ const NOTICED_MS = 5000;
 const COUNTED_MS = 20_000;
 /** Some providers accept every connection, and then close the oldest one within this time. */
 const REPLACED_MS = 5000;
+/** A stream that ends sooner is not requested again by itself: it may be a short film which says that the account has expired. */
+const SHORTEST_STREAM_MS = 10_000;
 /**
  * A reader that leaves after such a silence has given the connection up. The others then need a new one, too: each of them would only
  * wait for the old one again, and so keep it open for the next.
@@ -73,6 +78,7 @@ export function carryStream(fetch: UpstreamFetch, url: string, reader: ServerRes
     url,
     fetch,
     readers: new Set(),
+    programs: { video: null, audio: null },
     end: new AbortController(),
     requestedAt: 0,
     receivedAt: 0,
@@ -102,7 +108,10 @@ async function receive(connection: Connection): Promise<void> {
   if (isReplaced) fullSince.set(providerOf(connection), Date.now());
 }
 
-/** Resolves when the provider has refused or ended the connection. */
+/**
+ * Resolves when the provider has refused the connection, or ended it for good. Many providers end each one after a while. The channel
+ * then goes on with a new one, because a recording would have to continue in another file.
+ */
 async function receiveStream(connection: Connection): Promise<Answer> {
   const response = await request(connection);
   if (response?.status !== 200) {
@@ -112,8 +121,15 @@ async function receiveStream(connection: Connection): Promise<Answer> {
     return { status: response?.status ?? TOO_MANY };
   }
   connection.state = 'open';
+  const openedAt = Date.now();
   const content = await passOn(response, connection);
-  if (content === 'stream') return { status: 200 };
+  if (content === 'stream') {
+    const isOver = connection.end.signal.aborted || wasReplaced(connection);
+    if (isOver || Date.now() - openedAt < SHORTEST_STREAM_MS) return { status: 200 };
+    lastEndedAt.set(providerOf(connection), Date.now());
+    connection.state = 'requested';
+    return receiveStream(connection);
+  }
   connection.state = 'answered';
   // The addresses of many playlists do not say that they lead to one.
   const location = content === 'playlist' ? channelFile(MASTER_FILE, connection.url) : response.url;

@@ -1,4 +1,5 @@
 /** The state of each network in the relay. */
+import type { SessionCookies } from '../../../shell/types.js';
 import type { HarvestFailure, HarvestResult } from '../harvestResult.js';
 import type { HlsRendition, HlsVariant } from '../hlsPlaylist.js';
 import type { Numbering } from './numbering.js';
@@ -19,6 +20,8 @@ export interface RelayEntry {
   address: string | null;
   /** Sent with every request to the network. */
   headers: Record<string, string>;
+  /** The cookies of the stream. Undefined before there is one. */
+  cookies: SessionCookies | undefined;
   /** The renditions that the relay serves. `video` is null while the network has no harvest. */
   renditions: { video: HlsVariant | null; audio: HlsRendition | null };
   /** All variants of the network's master playlist. */
@@ -68,6 +71,7 @@ export function entryOf(id: string): RelayEntry {
     id,
     address: null,
     headers: {},
+    cookies: undefined,
     renditions: { video: null, audio: null },
     variants: [],
     delayMs: 0,
@@ -106,6 +110,7 @@ export function dropEntry(entry: RelayEntry): void {
 export function clearHarvest(entry: RelayEntry): void {
   entry.renditions = { video: null, audio: null };
   entry.variants = [];
+  entry.cookies = undefined;
   entry.sharedFiles.clear();
   entry.lastPlaylists = { video: null, audio: null };
   entry.olderPlaylists = { video: null, audio: null };

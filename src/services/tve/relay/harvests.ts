@@ -110,7 +110,10 @@ function adopt(entry: RelayEntry, result: HarvestResult, now: number): HarvestRe
   }
 }
 
-function install(entry: RelayEntry, { masterUrl, masterBase, masterText, headers }: HarvestSuccess): void {
+function install(
+  entry: RelayEntry,
+  { masterUrl, masterBase, masterText, headers, cookies }: HarvestSuccess,
+): void {
   if (isMasterPlaylist(masterText)) {
     const master = parseMasterPlaylist(masterText, masterBase);
     const video = matchVariant(master, entry.renditions.video);
@@ -123,6 +126,7 @@ function install(entry: RelayEntry, { masterUrl, masterBase, masterText, headers
   }
   entry.olderPlaylists = { ...entry.lastPlaylists };
   entry.headers = headers;
+  entry.cookies = cookies;
   entry.lastFailure = null;
 }
 

@@ -23,7 +23,7 @@ export function readMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind): 
 async function requestMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind): Promise<MediaReading> {
   const uri = entry.renditions[kind]?.uri;
   if (!uri) return { state: 'unusable' };
-  const answer = await fetchText(deps.fetch, uri, entry.headers).catch((error: unknown) => {
+  const answer = await fetchText(deps.fetch, uri, entry.headers, entry.cookies).catch((error: unknown) => {
     // ffmpeg asks every second, so an outage of the internet would soon replace the rest of the log.
     if (!entry.isUnreachable[kind])
       console.warn(`[tve] ${entry.id}: the ${kind} playlist is unreachable (${errorText(error)})`);

@@ -10,7 +10,7 @@ export async function* changePackets(
   let isTransportStream: boolean | null = null;
   for await (const chunk of data) {
     if (chunk.length === 0) continue; // a decrypted segment can begin with nothing
-    isTransportStream ??= chunk[0] === SYNC_BYTE;
+    isTransportStream ??= chunk[0] === SYNC_BYTE && (chunk[TS_PACKET] ?? SYNC_BYTE) === SYNC_BYTE;
     if (!isTransportStream) {
       yield chunk;
       continue;

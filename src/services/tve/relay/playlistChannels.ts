@@ -68,12 +68,13 @@ export function openPlaylist(id: string, query: string): void {
 }
 
 async function findStream({ liveUrl }: HarvestTarget): Promise<HarvestResult> {
-  const { text, finalUrl } = await fetchText(channels.fetch, liveUrl, PLAYER_HEADERS);
+  const ownCookies = cookies.copy();
+  const { text, finalUrl } = await fetchText(channels.fetch, liveUrl, PLAYER_HEADERS, ownCookies);
   let media = { status: 200, text };
   if (isMasterPlaylist(text)) {
     const best = pickVariant(parseMasterPlaylist(text, finalUrl).variants, Number.POSITIVE_INFINITY);
     if (best === null || (best.height ?? 0) > MAX_RECORD_HEIGHT) return NOT_CARRIED;
-    media = await fetchText(channels.fetch, best.uri, PLAYER_HEADERS);
+    media = await fetchText(channels.fetch, best.uri, PLAYER_HEADERS, ownCookies);
   }
   const encryption = classifyEncryption(`${text}\n${media.text}`);
   const isTooLong = media.text.split('\n').some((line) => line.length > MAX_SEGMENT_ADDRESS_CHARS);
@@ -85,6 +86,7 @@ async function findStream({ liveUrl }: HarvestTarget): Promise<HarvestResult> {
     masterBase: finalUrl,
     masterText: text,
     headers: PLAYER_HEADERS,
+    cookies: ownCookies,
     encryption,
   };
 }

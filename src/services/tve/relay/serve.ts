@@ -112,7 +112,7 @@ async function serveResource(
   const { range } = req.headers;
   const load = (address: string) => {
     const asked = range === undefined || range === WHOLE_FILE ? entry.headers : { ...entry.headers, range };
-    return timed((signal) => deps.fetch(address, asked, signal));
+    return timed((signal) => deps.fetch(address, asked, signal, entry.cookies));
   };
   const segment = findSegment(entry, url);
   const askedAt = deps.now();

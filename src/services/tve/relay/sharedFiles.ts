@@ -21,7 +21,7 @@ export async function loadShared(deps: RelayDeps, entry: RelayEntry, name: strin
   const url = file && verifyResource(entry.id, file.token);
   if (!url) throw new Error('unknown key or initialisation section');
   file.data ??= timed(async (signal) => {
-    const { status, body } = await deps.fetch(url, entry.headers, signal);
+    const { status, body } = await deps.fetch(url, entry.headers, signal, entry.cookies);
     if (status === 200) return buffer(body);
     body.destroy();
     // The playlist may still load, and would go on naming the expired address of the key.

@@ -2,6 +2,8 @@
 import { once } from 'node:events';
 import type { ServerResponse } from 'node:http';
 import type { UpstreamResponse } from '../tveSession.js';
+import type { Programs } from './samePids.js';
+import { withSamePids } from './samePids.js';
 
 /**
  * A reader that is this far behind is dropped, because the others do not wait for it. A recording can be a minute behind while its
@@ -17,13 +19,13 @@ type Content = 'stream' | 'playlist' | 'other';
 /** Resolves when one side has ended the stream. Other contents are not passed on. */
 export async function passOn(
   { headers, body }: UpstreamResponse,
-  connection: { readonly readers: Set<ServerResponse>; receivedAt: number },
+  connection: { readonly readers: Set<ServerResponse>; readonly programs: Programs; receivedAt: number },
 ): Promise<Content> {
-  const { readers } = connection;
+  const { readers, programs } = connection;
   const isFile = headers['accept-ranges'] === 'bytes' && headers['content-length'] !== undefined;
   let isBegun = false;
   try {
-    for await (const chunk of body as AsyncIterable<Buffer>) {
+    for await (const chunk of withSamePids(programs, 'video', body)) {
       const content = isBegun ? 'stream' : contentOf(chunk, isFile);
       if (content !== 'stream') return content;
       isBegun = true;
