@@ -10,7 +10,6 @@ import x11 from 'x11';
 import type { Desktop } from '../../household/desktop/desktop.js';
 import { startDesktop } from '../../household/desktop/desktop.js';
 import { processesOf } from '../../household/harness.js';
-import { endProgram, printedLine, startProgram } from '../../household/programs.js';
 import { createDialogs } from '../../src/shell/linux/dialogs.js';
 import type { Page } from '../../src/shell/linux/page.js';
 import { PAGE_ORIGIN, PAGES, readPageFile } from '../../src/shell/linux/pageFiles.js';
@@ -18,6 +17,7 @@ import type { LinuxWindows } from '../../src/shell/linux/windows.js';
 import { createWindows } from '../../src/shell/linux/windows.js';
 import type { ShellWindow } from '../../src/shell/types.js';
 import { NoDisplayError } from '../../src/shell/types.js';
+import { GNOME, useGnome } from './gnome.js';
 
 const home = process.env.HOME ?? '';
 const pages = join(home, 'ui');
@@ -380,12 +380,8 @@ test('hides a popover on Xfce without a change to its taskbar, which would keep 
   await window.close();
 });
 
-const GNOME = '/usr/bin/mutter'; // the window manager of GNOME, which replaces the desktop's until the end
-
 test.runIf(existsSync(GNOME))('shows a hidden popover and a minimized window again on GNOME', async () => {
-  const manager = startProgram([GNOME, '--x11', '--replace'], { env: process.env });
-  onTestFinished(() => endProgram(manager));
-  await printedLine(manager, manager.stderr, 'Running Mutter');
+  await useGnome();
   const size = { width: 340, height: 320 };
   const window = await windows.open({
     title: 'Ours',

@@ -15,6 +15,7 @@ import { createFakeShell } from '../../src/shell/fake.js';
 import { setShell } from '../../src/shell/index.js';
 import type { LinuxProviderBrowser } from '../../src/shell/linux/providerBrowser.js';
 import { createProviderBrowser } from '../../src/shell/linux/providerBrowser.js';
+import { GNOME, useGnome } from '../shell/gnome.js';
 
 vi.setConfig({ testTimeout: 240_000, hookTimeout: 400_000 }); // the first run on a computer also encodes the provider's videos
 const profile = `${process.env.HOME}/profile`;
@@ -218,4 +219,16 @@ test('after a restart of the browser, networks whose site has installed a servic
   expect(await Promise.all(ids.map((id) => look(id)))).toMatchObject(ownStreams);
   await walk.close();
   await noBrowserRuns(); // the worker does not keep the browser running
+});
+
+test.runIf(existsSync(GNOME))('a sign-in page that opens as a tab is large enough on GNOME', async () => {
+  await useGnome();
+  const walk = await browser.openWalk({
+    ...{ title: 'Sign in', width: 900, height: 600, minWidth: 300, minHeight: 200, barHeight: 64 },
+    ...{ barLinkPrefix: 'https://bar.invalid/', onBarLink() {}, watcher: {} },
+  });
+  onTestFinished(() => walk.close());
+  walk.load(`data:text/html,<script>open('${provider.pageOf('tab')}')</script>`);
+  const tab = () => desktop.input('search', '--name', '^tab live - Chromium$', 'getwindowgeometry');
+  await vi.waitFor(async () => expect(await tab()).toContain('1000x600'), 20_000);
 });

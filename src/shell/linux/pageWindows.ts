@@ -60,8 +60,8 @@ export async function prepareWindows(browser: Browser): Promise<void> {
     const setBounds = (bounds: JsonRecord) => browser.send('Browser.setWindowBounds', { windowId, bounds });
     tabs.add(targetId);
     await setBounds({ windowState: 'normal' });
-    await setBounds(OPENED_WINDOW);
     if (keeperFrame !== null) await bringToUser(keeperFrame);
+    await enlargeWindow(browser, targetId);
     await new Page(browser, sessionId).ended;
     tabs.delete(targetId);
     if (tabs.size > 0) return;
