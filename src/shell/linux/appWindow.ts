@@ -13,6 +13,7 @@ import type { Browser } from './browser.js';
 import { escapeMarkup } from './markup.js';
 import { Page } from './page.js';
 import { PAGE_ORIGIN, readPageFile } from './pageFiles.js';
+import { moveWindow, readBounds, setBounds } from './windowBounds.js';
 import {
   bringToUser,
   findWindow,
@@ -26,11 +27,8 @@ const APPEAR_LIMIT_MS = 60_000; // the browser program starts again for it, whic
 const LOAD_LIMIT_MS = 10_000;
 /** A slower web page loads in the visible window, because other windows wait until this one is there. */
 const WEB_PAGE_LIMIT_MS = 3000;
-const MOVE_LIMIT_MS = 1000;
 /** On a busy computer, a window manager may need so long to minimize a window. */
 const MINIMIZE_LIMIT_MS = 2000;
-/** With a scale such as 1.75, the browser rounds the place of a window by up to this many pixels. */
-const ROUNDING = 2;
 /** A shorter loss of the keyboard focus is no blur. */
 const BLUR_MIN_MS = 100;
 /** A window that is shown again has the keyboard focus after this time. */
@@ -130,10 +128,8 @@ class AppWindow implements ShellWindow {
     if (!this.visible) await this.close();
   }
 
-  private async readBounds(): Promise<JsonRecord> {
-    const { windowId } = this.ids;
-    const answer = await this.browser.send('Browser.getWindowBounds', { windowId }).catch(() => null);
-    return asRecord(answer?.bounds);
+  private readBounds(): Promise<JsonRecord> {
+    return readBounds(this.browser, this.ids.windowId);
   }
 
   isVisible(): boolean {
@@ -165,26 +161,13 @@ class AppWindow implements ShellWindow {
     if (this.bridge) this.page.run(this.bridge.delivery({ channel })).catch(() => {});
   }
 
-  /** Ignores errors, because the window may have been closed in the meantime. */
-  async setBounds(bounds: Record<string, number | string>): Promise<void> {
-    await this.browser
-      .send('Browser.setWindowBounds', { windowId: this.ids.windowId, bounds })
-      .catch(() => {});
+  setBounds(bounds: JsonRecord): Promise<void> {
+    return setBounds(this.browser, this.ids.windowId, bounds);
   }
 
-  /**
-   * Repeats the request until the window is there, or has been asked to be elsewhere. The browser forgets it while the
-   * window manager restores a window that was hidden.
-   */
-  private async move(place: Rect): Promise<void> {
-    const wanted = { left: place.x, top: place.y, width: place.width, height: place.height };
-    const end = Date.now() + MOVE_LIMIT_MS;
-    for (; this.visible && this.place === place && Date.now() < end; await sleep(20)) {
-      await this.setBounds(wanted);
-      const bounds = await this.readBounds();
-      const isThere = (side: string, value: number) => Math.abs(Number(bounds[side]) - value) <= ROUNDING;
-      if (Object.entries(wanted).every(([side, value]) => isThere(side, value))) return;
-    }
+  /** Ends when the window is hidden or has been asked to be elsewhere. */
+  private move(place: Rect): Promise<void> {
+    return moveWindow(this.browser, this.ids.windowId, place, () => this.visible && this.place === place);
   }
 
   async installBridge(bridge: Bridge): Promise<void> {

@@ -1,16 +1,16 @@
 /** The windows of the provider browser: one for the hidden pages, and those that the pages open. */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { JsonRecord } from '../../util/records.js';
 import { asRecord } from '../../util/records.js';
 import type { Browser } from './browser.js';
 import { Page } from './page.js';
+import { moveWindow, setBounds } from './windowBounds.js';
 import { bringToUser, findWindow, hideFromTaskbar, minimizeHidden } from './windowManager.js';
 
 const CLOSE_TRIES = 50;
 const CLOSE_RETRY_MS = 100;
 /** The place and size of a window that a page opens. */
-const OPENED_WINDOW = { left: 60, top: 60, width: 1000, height: 600 };
+const OPENED_WINDOW = { x: 60, y: 60, width: 1000, height: 600 };
 
 /** The beginning of the address of the page that keeps the window for the hidden pages open. */
 export const KEEPER_ADDRESS = 'data:text/html,<title>KORVA</title>';
@@ -57,15 +57,14 @@ export async function prepareWindows(browser: Browser): Promise<void> {
   async function showOpened(targetId: string, sessionId: string): Promise<void> {
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
     if (windowId !== keeperWindow) return enlargeWindow(browser, targetId);
-    const setBounds = (bounds: JsonRecord) => browser.send('Browser.setWindowBounds', { windowId, bounds });
     tabs.add(targetId);
-    await setBounds({ windowState: 'normal' });
+    await setBounds(browser, windowId, { windowState: 'normal' });
     if (keeperFrame !== null) await bringToUser(keeperFrame);
     await enlargeWindow(browser, targetId);
     await new Page(browser, sessionId).ended;
     tabs.delete(targetId);
     if (tabs.size > 0) return;
-    if (keeperFrame === null) await setBounds({ windowState: 'minimized' });
+    if (keeperFrame === null) await setBounds(browser, windowId, { windowState: 'minimized' });
     else await minimizeHidden(keeperFrame);
   }
 
@@ -108,7 +107,7 @@ export function allowWindows(browser: Browser, targetId: string): () => void {
 /** Makes the window that a page has opened large enough for its own page. Every new window of the browser has one pixel. */
 export async function enlargeWindow(browser: Browser, targetId: string): Promise<void> {
   const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
-  await browser.send('Browser.setWindowBounds', { windowId, bounds: OPENED_WINDOW });
+  await moveWindow(browser, windowId, OPENED_WINDOW);
 }
 
 /** Closes a page. Repeats this until the page is gone, because the browser may report a page as closed and keep it. */
