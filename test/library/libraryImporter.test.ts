@@ -200,35 +200,38 @@ test('a scan right after a recording was renamed keeps its item, although the re
   expect(items()).toEqual(before);
 });
 
-test.each(['moved', 'copied', 'moved and later renamed'])(
-  'a recording on a new drive, which rounds its time, is deleted there after it was %s',
-  async (how) => {
-    const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
-    const { findRecording, followMovedRecordings } = await import(
-      '../../src/services/library/importedRecordings.js'
-    );
-    const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
-    const news = recorded('Show/News', { recordingId: 'r-1' });
-    await importer.importRecording(news);
-    const newDrive = join(home.root, 'New drive');
-    const newPath = join(newDrive, 'Show', 'News.ts');
-    mkdirSync(dirname(newPath), { recursive: true });
-    copyFileSync(news.filePath, newPath);
-    utimesSync(newPath, 1_800_000_000, 1_800_000_000);
-    if (how !== 'copied') rmSync(news.filePath);
+test.each([
+  'moved',
+  'copied',
+  'moved and later renamed',
+  'moved before the recordings folder was changed again',
+])('a recording on a new drive, which rounds its time, is deleted there after it was %s', async (how) => {
+  const { setRecordingsDir } = await import('../../src/services/core/recordingsDir.js');
+  const { findRecording, followMovedRecordings } = await import(
+    '../../src/services/library/importedRecordings.js'
+  );
+  const { runPurgeOnce } = await import('../../src/services/library/purgeWorker.js');
+  const news = recorded('Show/News', { recordingId: 'r-1' });
+  await importer.importRecording(news);
+  const newDrive = join(home.root, 'New drive');
+  const newPath = join(newDrive, 'Show', 'News.ts');
+  mkdirSync(dirname(newPath), { recursive: true });
+  copyFileSync(news.filePath, newPath);
+  utimesSync(newPath, 1_800_000_000, 1_800_000_000);
+  if (how !== 'copied') rmSync(news.filePath);
 
-    await setRecordingsDir(newDrive);
-    expect(await findRecording('r-1')).toBe(how === 'copied' ? news.filePath : newPath);
-    if (how.includes('renamed')) {
-      renameSync(newPath, join(newDrive, 'Our favourite.ts'));
-      await followMovedRecordings(0);
-    }
-    home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
-    expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
-    expect(existsSync(news.filePath)).toBe(how === 'copied');
-    expect(readdirSync(newDrive, { recursive: true })).toEqual(['Show']);
-  },
-);
+  await setRecordingsDir(newDrive);
+  expect(await findRecording('r-1')).toBe(how === 'copied' ? news.filePath : newPath);
+  if (how.includes('renamed')) {
+    renameSync(newPath, join(newDrive, 'Our favourite.ts'));
+    await followMovedRecordings(0);
+  }
+  if (how.includes('again')) await setRecordingsDir(join(home.root, 'Newer drive'));
+  home.backend.libraryItems.purgeQueue.push({ id: 'news', source_path: news.filePath });
+  expect(await runPurgeOnce()).toMatchObject({ confirmed: 1 });
+  expect(existsSync(news.filePath)).toBe(how === 'copied');
+  expect(readdirSync(newDrive, { recursive: true })).toEqual(['Show']);
+});
 
 test.each([
   ['the recording', false],

@@ -83,7 +83,7 @@ export async function findMovedRecording(path: string): Promise<string | null> {
   const oldPlace = await realpath(path).catch(() => null);
   if (known.every(({ real_path }) => real_path === oldPlace)) return null;
   const moved = await assertOwnRecording(path);
-  if (moved === null || moved === oldPlace || !isInside(folder, moved)) return null;
+  if (moved === null || moved === oldPlace) return null;
   const [version, number] = await Promise.all([fileVersion(moved), fileNumber(moved)]);
   const isSame = known.some(
     ({ file_version, file_number }) =>

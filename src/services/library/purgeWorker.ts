@@ -177,7 +177,7 @@ async function purge(
     return 'confirmed';
   }
   // A recording of this agent can also be in an earlier recordings folder, for example on a disk that has become too small.
-  const earlier = records.map(({ source_path }) => folderAt(dirname(source_path)));
+  const earlier = records.map(() => folderAt(dirname(file)));
   const target = await assertPathUnderFolders(file, [...folders, ...earlier]);
   if (target === null) {
     console.warn(
@@ -185,10 +185,8 @@ async function purge(
     );
     return 'refused';
   }
-  const oldNames = records.map((record) =>
-    flatLinkPathOf(dirname(dirname(record.source_path)), record.recording_id),
-  );
-  const siblings = await unlinkFlatSiblings(target, findNames, oldNames);
+  const names = records.map((record) => flatLinkPathOf(dirname(dirname(target)), record.recording_id));
+  const siblings = await unlinkFlatSiblings(target, findNames, names);
   try {
     await ifThere(unlink(target));
   } catch (error) {
@@ -242,17 +240,17 @@ function createNameFinder(): FindNames {
 
 /**
  * Deletes the other names of a recording, `<recordingId>.ts` in the recordings folder, and returns them. On
- * Windows these are hard links, which would keep the disk space in use. `oldNames` are those in an earlier recordings folder.
+ * Windows these are hard links, which would keep the disk space in use. `names` are those in an earlier recordings folder.
  */
 async function unlinkFlatSiblings(
   target: string,
   findNames: FindNames,
-  oldNames: readonly (string | null)[],
+  names: readonly (string | null)[],
 ): Promise<string[]> {
   const stats = await lstat(target, { bigint: true }).catch(() => null);
   if (stats === null) return [];
   const removed: string[] = [];
-  for (const path of new Set([...(await findNames(stats)), ...oldNames]))
+  for (const path of new Set([...(await findNames(stats)), ...names]))
     if (path && path !== target && (await unlinkSibling(path, target, stats))) removed.push(basename(path));
   return removed;
 }
