@@ -144,6 +144,8 @@ test('a ladder keeps its renditions aligned, and its segment numbers only increa
     );
   await live.startStream('2.2', ip, '480p', true, undefined, { segmentSec: 1 });
   await playable('2.2');
+  // ffmpeg 7 writes the first segments before it reports progress.
+  await vi.waitFor(() => expect(activeStreams.get('2.2')?.lastProgressAt).not.toBeNull());
   for (let i = 0; i < 13; i += 1) {
     live.touchStream('2.2');
     seconds(10);

@@ -21,6 +21,8 @@ export interface MediaStream {
   channels: number | null;
   /** The places of the speakers, such as "5.1"; null when ffprobe cannot name them. */
   channelLayout: string | null;
+  /** The size of the description that decoders read before the first frame, in bytes. */
+  headerBytes: number | null;
   /** At which second the track ends, as the file announces it. */
   endSec: number | null;
 }
@@ -48,6 +50,8 @@ const SOUND_START_LIMIT_MS = 5000;
 const KEYFRAME_SEARCH_SEC = 10;
 /** On a network share that is fast enough to play the film, the search takes less time. */
 const KEYFRAME_SEARCH_LIMIT_MS = KEYFRAME_SEARCH_SEC * 1000;
+/** ffmpeg's name for the spatial sound of phones. Its older versions have no name for it. */
+const SPATIAL_SOUND = 'apple_apac';
 /** Until the first sound, a conversion keeps the video in memory, and a viewer waits for the first picture. */
 const LATEST_SOUND_SEC = 150;
 
@@ -121,7 +125,7 @@ export function canSoundHaveGaps({ container }: MediaFacts): boolean {
 
 /**
  * Returns the sound tracks that ffmpeg can convert; it fails when another one is selected. Broadcasts can announce tracks
- * that they do not send, and phones add spatial sound in a codec that ffmpeg does not know. The default track comes first,
+ * that they do not send, and phones add spatial sound that ffmpeg cannot decode. The default track comes first,
  * because browsers play only the first one.
  */
 export async function soundTracksOf(
@@ -131,7 +135,9 @@ export async function soundTracksOf(
 ): Promise<SoundTrack[]> {
   const tracks = streams
     .filter(({ type }) => type === 'audio')
-    .flatMap((track, index) => (track.codec === null ? [] : [{ ...track, codec: track.codec, index }]))
+    .flatMap(({ codec, ...track }, index) =>
+      codec === null || codec === SPATIAL_SOUND ? [] : [{ ...track, codec, index }],
+    )
     .sort((a, b) => Number(b.isDefault) - Number(a.isDefault));
   const heard = tracks.filter(({ channels }) => channels !== 0);
   if (heard.length > 0) return heard;
@@ -181,6 +187,7 @@ function parseFacts(value: unknown): MediaFacts {
         side_data_list,
         channels,
         channel_layout,
+        extradata_size,
         duration,
         tags,
       } = asRecord(stream);
@@ -196,6 +203,7 @@ function parseFacts(value: unknown): MediaFacts {
         isRotated: sideData.some((data) => Boolean(numberOrNull(asRecord(data).rotation))),
         channels: numberOrNull(channels),
         channelLayout: textOrNull(channel_layout),
+        headerBytes: numberOrNull(extradata_size),
         endSec: numberOrNull(duration) ?? parseTime(asRecord(tags).DURATION), // Matroska has only the tag
       };
     }),

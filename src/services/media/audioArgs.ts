@@ -25,6 +25,8 @@ export const SURROUND_BITRATE = '384k';
 
 /** The speaker layouts that every AAC frame can name. ffmpeg describes others only in the first frame. */
 const AAC_LAYOUTS = ['mono', 'stereo', '3.0', '4.0', '5.0', '5.1'];
+/** In bytes, without a list of speakers. */
+const LONGEST_AAC_HEADER = 8;
 
 export interface AudioOptions {
   /** The number of channels in the source; null or missing when it is unknown. */
@@ -50,10 +52,12 @@ export function withAacLayout(filter: string, surround = surroundAudioEnabled())
 
 /**
  * Returns whether players can start at any frame of AAC sound with this speaker layout. They can with 7.1 as well, for which
- * ffmpeg uses a code that the standard gives to other speakers.
+ * ffmpeg uses a code that the standard gives to other speakers. They cannot when the header lists the speakers one by one, as
+ * ffmpeg 9 does for the 5.1 sound of discs and broadcasts.
  */
-export function canJoinAac(layout: string | null): boolean {
-  return layout !== null && [...AAC_LAYOUTS, '7.1'].includes(layout);
+export function canJoinAac(layout: string | null, headerBytes: number | null): boolean {
+  const hasSpeakerList = (headerBytes ?? 0) > LONGEST_AAC_HEADER;
+  return layout !== null && [...AAC_LAYOUTS, '7.1'].includes(layout) && !hasSpeakerList;
 }
 
 export function buildAudioArgs(options: AudioOptions): string[] {

@@ -273,8 +273,8 @@ async function probeSource(path: string, offsetSec: number, signal: AbortSignal)
       !isAudioLate &&
       !isAudioShort &&
       audio.every(
-        ({ codec, channelLayout }) =>
-          codec !== 'aac' || (!canSoundHaveGaps(facts) && canJoinAac(channelLayout)),
+        ({ codec, channelLayout, headerBytes }) =>
+          codec !== 'aac' || (!canSoundHaveGaps(facts) && canJoinAac(channelLayout, headerBytes)),
       ),
     audioChannels: first?.channels || null,
     isAudioLate,
