@@ -81,7 +81,7 @@ export function createPainter(container) {
   let functions = [];
   for (const event of ['click', 'change', 'toggle', 'submit', 'error']) {
     const listen = (happened) => {
-      if (event === 'click' && (happened.detail > 1 || happened.target.closest('[aria-disabled]')))
+      if (event === 'click' && (happened.detail === 2 || happened.target.closest('[aria-disabled]')))
         return happened.preventDefault();
       const element = happened.target.closest?.(`[data-on-${event}]`);
       if (element && container.contains(element))
