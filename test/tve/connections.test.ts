@@ -21,6 +21,8 @@ let sent: Map<string, ServerResponse>;
 let requests: string[];
 /** Playlists that wait until the provider is asked for another one. */
 let lists: ServerResponse[];
+/** True while the provider's server restarts. */
+let isDown: boolean;
 /** True when the provider keeps its connections open, but sends nothing more. */
 let isSilent: boolean;
 
@@ -29,10 +31,12 @@ beforeEach(async () => {
   sent = new Map();
   requests = [];
   lists = [];
+  isDown = false;
   isSilent = false;
   provider = createServer((req, res) => {
     const channel = req.url?.slice(1) ?? '';
     requests.push(channel);
+    if (isDown) return void res.destroy();
     if (channel === 'broken') return void res.writeHead(503).end();
     if (channel.startsWith('list')) {
       if (lists.push(res) > 1) for (const list of lists) list.end('#EXTM3U\n#EXTINF:2,\nsegment.ts\n');
@@ -173,14 +177,20 @@ test('of two recordings that can only have one connection, the one that began fi
   expect(rest.isOver).toBe(false);
 });
 
-test('a recording goes on in the same file when the provider ends the connection after a while', async () => {
+test('a recording goes on in the same file when the provider ends the connection after a while, also when its server restarts', async () => {
   const recording = await record('one');
   passTime();
+  isDown = true;
   sent.get('one')?.destroy();
-  await vi.waitFor(() => expect(requests).toEqual(['one', 'one']));
+  await vi.waitFor(() => expect(requests.length).toBeGreaterThan(1));
+  isDown = false;
+  await vi.waitFor(() => expect(sent.has('one')).toBe(true), 5000);
+  sent.get('one')?.write('G');
+  await fetch(`${base}/broken`); // by now, the rest of the stream has begun
+  requests = [];
   sent.get('one')?.destroy(); // this time at once, as after a short film which says that the account has expired
   await vi.waitFor(() => expect(recording.isOver).toBe(true));
-  expect(requests).toEqual(['one', 'one']);
+  expect(requests).toEqual([]);
 });
 
 test('a recording whose programme is over ends as planned when the next programme needs its connection', async () => {

@@ -299,6 +299,27 @@ test('carries a playlist channel, whose address leads to the stream again after 
   await expectRedirect('/list.m3u8');
 });
 
+test('a playlist channel goes on when its server has been away for some seconds, also when another viewer chooses it then', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  await startPlaylistRelay();
+  onTestFinished(async () => {
+    vi.useRealTimers();
+    await stopPlaylistRelay();
+  });
+  const address = webInputArgs(`${base}/video.m3u8?t=one`).at(-1) ?? '';
+  const video = (await get(address)).text.trim().split('\n').at(-1) ?? '';
+  const first = await get(video);
+  token = 'none';
+  vi.setSystemTime(Date.now() + 20_000);
+  expect(await harvestNetwork(video.split('/')[3] ?? '', 'away')).toMatchObject({ ok: false });
+  expect(await get(video)).toEqual(first); // without an end mark
+  token = 'one';
+  mediaPlaylist += '#EXTINF:2,\nseg2.ts?t=TOKEN\n';
+  const next = await get(video);
+  expect(next.text.length).toBeGreaterThan(first.text.length);
+  expect(await Promise.all([get(address), get(video)])).toMatchObject([{ status: 200 }, next]);
+});
+
 test('two channels play at the same time when their server gives both a cookie of the same name', async () => {
   await startPlaylistRelay();
   onTestFinished(stopPlaylistRelay);

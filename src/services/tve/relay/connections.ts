@@ -167,10 +167,16 @@ async function request(connection: Connection): Promise<UpstreamResponse | null>
     const needsIt = (other: Connection) => (isFull || other.state === 'waiting') && precedes(other.url, url);
     if (othersOf(connection).some(needsIt)) return null;
     connection.requestedAt = Date.now();
-    const response = await fetch(url, PLAYER_HEADERS, end.signal);
-    if (!mayBeFull(response) || Date.now() > lastAt || !(await makeRoom(connection))) return response;
-    response.body.destroy();
-    connection.state = 'waiting';
+    const response = await fetch(url, PLAYER_HEADERS, end.signal).catch((error: unknown) => {
+      const isInterrupted = connection.receivedAt > 0 && !end.signal.aborted;
+      if (isInterrupted && Date.now() <= lastAt) return null; // the provider's server may be restarting
+      throw error;
+    });
+    if (response !== null) {
+      if (!mayBeFull(response) || Date.now() > lastAt || !(await makeRoom(connection))) return response;
+      response.body.destroy();
+      connection.state = 'waiting';
+    }
     await delay(REPEAT_MS, undefined, { ref: false });
   }
 }

@@ -41,7 +41,10 @@ async function requestMedia(deps: RelayDeps, entry: RelayEntry, kind: MediaKind)
     const before = entry.numbering[kind]?.next;
     isGood = storePlaylist(entry, kind, answer, deps.now());
     // A network that wants to know whether somebody is still watching can leave the playlist as it is.
-    if (entry.numbering[kind]?.next !== before) entry.lastGoodAt[kind] = deps.now();
+    if (entry.numbering[kind]?.next !== before) {
+      entry.lastGoodAt[kind] = deps.now();
+      if (entry.address !== null) entry.lastFailure = null; // the server of a playlist channel has restarted
+    }
   }
   const lastGoodAt = entry.lastGoodAt[kind];
   const stillMs = lastGoodAt - (entry.numbering[kind]?.endAt ?? lastGoodAt);

@@ -94,8 +94,10 @@ async function serveMedia(
   if (canWait && (await reading) === 'drm') return refuse(res, 403, DRM.detail);
   const playlist = entry.lastPlaylists[kind];
   if (playlist === null) return end(res, 502);
-  // The recorder then begins anew, with the address that the household's playlist has now.
-  const hasEnded = entry.address !== null && entry.lastFailure !== null;
+  // A server that restarts is back after some seconds. After a longer time, the recorder begins anew, with the address that the
+  // household's playlist has now.
+  const isAway = hasExpired(null, entry.lastGoodAt[kind], deps.now());
+  const hasEnded = entry.address !== null && entry.lastFailure !== null && isAway;
   sendPlaylist(res, withPlainSegments(entry, playlist) + (hasEnded ? `${END_TAG}\n` : ''));
 }
 
