@@ -28,6 +28,7 @@ startControls({ container: byId('controls'), refresh, measure });
 agent.onGlanceShown(() => {
   forgetConfirm();
   forgetGroups('alerts', 'missed');
+  document.querySelector('main').scrollTop = 0;
   void refresh();
 });
 addEventListener('keydown', ({ key }) => {

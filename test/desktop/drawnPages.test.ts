@@ -297,6 +297,15 @@ test('"Sign Out…" asks in the glance, and Escape takes back the question befor
   await vi.waitFor(() => expect(calls).toEqual([['closeGlance']]));
 });
 
+test('the glance opens at the top, also when it was closed after scrolling down', async () => {
+  const { page } = await open('glance', 'full');
+  const scrolledTo = () => page.locator('main').evaluate((main) => main.scrollTop);
+  await page.getByText('Account', { exact: true }).scrollIntoViewIfNeeded();
+  expect(await scrolledTo()).toBeGreaterThan(0);
+  await page.evaluate('window.showAgain()');
+  expect(await scrolledTo()).toBe(0);
+});
+
 test('a double click opens a group and asks the question of an action, but does not answer it', async () => {
   const { page, calls } = await open('glance', 'usual');
   await page.getByText('Account', { exact: true }).dblclick();
