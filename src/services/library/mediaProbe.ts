@@ -23,7 +23,7 @@ export interface MediaStream {
   channelLayout: string | null;
   /** The size of the description that decoders read before the first frame, in bytes. */
   headerBytes: number | null;
-  /** At which second the track ends, as the file announces it. */
+  /** The end of the track in seconds, according to the file's header. */
   endSec: number | null;
 }
 

@@ -177,8 +177,8 @@ async function purge(
     return 'confirmed';
   }
   // A recording of this agent can also be in an earlier recordings folder, for example on a disk that has become too small.
-  const earlier = records.map(() => folderAt(dirname(file)));
-  const target = await assertPathUnderFolders(file, [...folders, ...earlier]);
+  const own = records.length > 0 ? [folderAt(dirname(file))] : [];
+  const target = await assertPathUnderFolders(file, [...folders, ...own]);
   if (target === null) {
     console.warn(
       `[purgeWorker] REFUSED purge of ${path} — outside recordings dir and enabled library folders; leaving row queued`,

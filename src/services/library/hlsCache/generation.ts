@@ -104,7 +104,10 @@ const LEAST_BITRATE = 300_000;
 /** The picture's share of the bitrate. The rest is for the sound. */
 const VIDEO_SHARE = 0.7;
 
-/** Before the loudness is levelled, which takes most of the time of a conversion, and three times as long for surround sound. */
+/**
+ * Mixes surround sound down to stereo. The loudness is levelled afterwards, because that takes three times as long for surround
+ * sound, and most of the time of a conversion.
+ */
 const MIX_DOWN = 'aformat=channel_layouts=mono|stereo';
 
 const VIDEO_CODECS_OF_CAPS: Record<string, string> = { m: 'mpeg2video', h: 'hevc' };
