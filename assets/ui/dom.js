@@ -74,8 +74,8 @@ export function mark(level) {
 /**
  * Returns the function that repaints the container with what `build` returns. Elements with the same `id` stay the
  * same element. A click always calls the function of the newest paint. A control with `aria-disabled` keeps the focus,
- * unlike one with `disabled`, but cannot be used. A double click counts as one click: many people double-click everything,
- * and their second click would hit what the first one has brought, such as the button that confirms a sign-out.
+ * unlike one with `disabled`, but cannot be used. The second click of a double click is ignored, because many people
+ * double-click everything: it could hit a button that the first click has just shown, such as the one that confirms a sign-out.
  */
 export function createPainter(container) {
   let functions = [];

@@ -9,7 +9,7 @@ export class SharedCookies implements SessionCookies {
   /** The cookies of responses that arrived while the browser's cookies were being read. They may be missing there. */
   private meanwhile: { url: string; lines: string[] }[] | null = null;
   private readonly onKept: (cookies: Cookie[]) => void;
-  /** The cookies of which these are a copy. */
+  /** The cookies from which this copy was made, or null. They also get every new cookie of the copy. */
   private original: SharedCookies | null = null;
 
   constructor(onKept: (cookies: Cookie[]) => void = () => {}) {

@@ -239,7 +239,7 @@ export interface SessionCookies {
   headerFor(url: string): string;
   /** Stores the cookies of a response. `lines` are its `Set-Cookie` headers. */
   keep(url: string, lines: string[]): void;
-  /** Returns a copy, which does not get later cookies of the original. The original gets those of the copy. */
+  /** Returns a copy. New cookies of the copy are also stored in the original, but not the other way round. */
   copy(): SessionCookies;
 }
 

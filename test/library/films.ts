@@ -15,7 +15,7 @@ const VIDEO = {
   /** After a keyframe, some pictures refer to others before it, as on many Blu-ray discs. */
   h264OpenGop: '-c:v libx264 -preset ultrafast -g 30 -bf 2 -x264-params open-gop=1',
   hevc: '-c:v libx265 -preset ultrafast -x265-params log-level=none',
-  /** The same colours as in the others, stored as HDR10. */
+  /** An HDR10 video with the same colours as the other videos. */
   hdr: '-vf format=yuv420p,zscale=tin=bt709:pin=bt709:min=bt709:t=smpte2084:p=bt2020:m=bt2020nc:npl=203 -pix_fmt yuv420p10le -c:v libx265 -preset ultrafast -x265-params log-level=none',
   mpeg2: '-c:v mpeg2video -b:v 1M -g 15',
   /** Supports odd sizes, which the others refuse. */

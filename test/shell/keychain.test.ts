@@ -172,7 +172,7 @@ test('only the first read waits for a keyring that does not answer, and listener
   connection.disconnect();
 });
 
-test('starts the keyring of KDE, and tells the browsers not to wait for one without a password yet', async () => {
+test('starts the keyring of KDE, and reports it as locked while it has no password', async () => {
   const bus = await connectBus(desktop.env.DBUS_SESSION_BUS_ADDRESS ?? null);
   if (bus === null) throw new Error('no bus');
   const { connection } = bus;

@@ -136,12 +136,13 @@ export async function encodeVideoArgs(
 }
 
 /**
- * Returns filters for the colours of an HDR film, which would look grey in players that do not know HDR in H.264; none for other
- * films. The curve of HLG was made to look right on normal screens, too, so it only has to be announced as the usual one.
+ * Returns the filters that convert the colours of an HDR film for normal screens, or no filters for other films. Without them, the
+ * film looks grey in many players. HDR10 is converted to the brightness curve of HLG, which also looks right on normal screens when
+ * it is declared as their usual curve.
  */
 async function hdrFilters(transfer: string | null = null): Promise<string[]> {
   if (transfer !== 'smpte2084' && transfer !== 'arib-std-b67') return [];
-  // Some builds of ffmpeg lack this filter.
+  // Some builds of ffmpeg do not have the zscale filter.
   zscaleHelp ??= runMediaProcess('ffmpeg', ['-hide_banner', '-h', 'filter=zscale']);
   if (!(await zscaleHelp).output.includes('transferin')) return [];
   const input = `tin=${transfer}:pin=bt2020:min=bt2020nc:rin=tv`;

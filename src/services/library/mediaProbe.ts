@@ -11,7 +11,7 @@ export interface MediaStream {
   height: number | null;
   /** How the picture is stored, such as "yuv420p". */
   pixelFormat: string | null;
-  /** The curve from the stored values to brightness, such as "bt709", or "smpte2084" for HDR10. */
+  /** How stored values are converted to brightness: "bt709" for most videos, "smpte2084" for HDR10. */
   transfer: string | null;
   /** True for the tracks that players choose by themselves, such as the one in the film's main language. */
   isDefault: boolean;

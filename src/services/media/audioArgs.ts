@@ -25,7 +25,7 @@ export const SURROUND_BITRATE = '384k';
 
 /** The speaker layouts that every AAC frame can name. ffmpeg describes others only in the first frame. */
 const AAC_LAYOUTS = ['mono', 'stereo', '3.0', '4.0', '5.0', '5.1'];
-/** In bytes, without a list of speakers. */
+/** The size of the longest AAC header without a list of speakers, in bytes. */
 const LONGEST_AAC_HEADER = 8;
 
 export interface AudioOptions {

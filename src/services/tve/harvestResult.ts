@@ -28,7 +28,7 @@ export interface HarvestSuccess {
   masterText: string;
   /** The page's own request headers, to be sent with every further request for the stream. */
   headers: Record<string, string>;
-  /** The stream's own cookies: the one that another network gets from the same servers may have the same name. */
+  /** The cookies of this stream. Each stream has its own, because the same server can give two networks cookies of the same name. */
   cookies?: SessionCookies;
   encryption: 'none' | 'aes128';
 }

@@ -26,7 +26,7 @@ export type UpstreamFetch = (
   url: string,
   headers: Record<string, string>,
   signal: AbortSignal,
-  /** By default, the current ones of the session. */
+  /** By default, the current cookies of the session. */
   cookies?: SessionCookies,
 ) => Promise<UpstreamResponse>;
 

@@ -203,7 +203,7 @@ function flagsFor(profile: string): string[] {
     '--remote-debugging-pipe', // the browser exits when the pipe closes, so it never outlives the agent
     `--user-data-dir=${profile}`,
     '--class=trevik-agent', // the desktop finds the agent's name and icon by it, in the app menu entry
-    // The keyring of the agent. On KDE, the browser would otherwise show no window before the user has set up a second one.
+    // Makes the browser use the same keyring as the agent. On KDE, it would otherwise first ask the user to set up KWallet.
     '--password-store=gnome-libsecret',
     '--no-first-run',
     '--no-default-browser-check',

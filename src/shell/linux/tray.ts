@@ -24,7 +24,7 @@ export interface LinuxTray extends ShellTray {
 export function createTray(appName: string): LinuxTray {
   const clicks: ((at: { x: number; y: number } | null) => void)[] = [];
   const menu = new TrayMenu();
-  // Some desktops do not tell where the icon is. They give 0 for both, or on MATE the height of the panel for `y`.
+  // Some desktops do not report the place of the icon. `x` is then 0, and `y` is 0 or, on MATE, the height of the panel.
   const item = new TrayItem(appName, (x, y) => runAll('tray click', clicks, x === 0 ? null : { x, y }));
   let bus: Bus | null = null;
   let trayPresent = false;

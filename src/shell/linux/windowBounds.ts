@@ -15,14 +15,14 @@ export async function readBounds(browser: Browser, windowId: unknown): Promise<J
   return asRecord(answer?.bounds);
 }
 
-/** Ignores errors, because the window may have been closed in the meantime. */
+/** Changes the place, the size or the state of a window. Does nothing when the window is closed. */
 export async function setBounds(browser: Browser, windowId: unknown, bounds: JsonRecord): Promise<void> {
   await browser.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {});
 }
 
 /**
- * Repeats the request until the window is there, or `isWanted` returns false. The browser forgets it while the window manager
- * restores a window that was hidden.
+ * Moves a window to a place. Repeats the request until the window is there, or until `isWanted` returns false, because the browser
+ * loses the request while the window manager restores a hidden window.
  */
 export async function moveWindow(
   browser: Browser,

@@ -67,7 +67,7 @@ async function startBrowser(profile: string, privately: boolean): Promise<Browse
     const { targetId, openerId } = asRecord(params.targetInfo);
     if (method !== 'Target.attachedToTarget' || openerId === undefined) return;
     enlargeWindow(browser, String(targetId)).catch(() => {}); // it may have closed already
-    // Some of these windows stay empty until then, although the browser does not report that they wait.
+    // Some of these windows wait for this command before they load, although the browser does not report it.
     browser.send('Runtime.runIfWaitingForDebugger', {}, String(params.sessionId)).catch(() => {});
   });
   await browser.send('Target.setAutoAttach', {

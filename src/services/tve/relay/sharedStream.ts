@@ -13,10 +13,10 @@ const MAX_BACKLOG_BYTES = 128 * 1024 * 1024;
 const HLS_PLAYLIST = /^\s*#/;
 const DASH_MANIFEST = /^\s*</;
 
-/** `other`: a DASH manifest, or a file, in which ffmpeg may have to jump. */
+/** `other`: a DASH manifest, or a file in which ffmpeg may have to seek. */
 type Content = 'stream' | 'playlist' | 'other';
 
-/** Resolves when one side has ended the stream. Other contents are not passed on. */
+/** Passes a stream on to the readers until the provider or the last reader ends it. Does not pass on playlists and files. */
 export async function passOn(
   { headers, body }: UpstreamResponse,
   connection: { readonly readers: Set<ServerResponse>; readonly programs: Programs; receivedAt: number },

@@ -15,7 +15,7 @@ export interface Timelines {
 export interface Segment {
   kind: keyof Timelines;
   number: number;
-  /** How long the segment plays, as the playlist says. */
+  /** The length of the segment, according to the playlist. */
   durationMs: number;
   /** True when the playlist announces that the segment has another clock than the one before it. */
   isNewClock: boolean;
